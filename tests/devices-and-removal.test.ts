@@ -77,6 +77,7 @@ test('a removed member reads nothing more, and later guests have to be let in', 
 
   await dan.joins(link);
   await dan.sees('Waiting for somebody in this room to let you in.');
+  await ada.sees('Dan wants to join.');
   await ada.clicks('Let in');
   await dan.sees('Only for us');
   await Promise.all([ada, eve, dan].map((person) => person.close()));

@@ -24,6 +24,8 @@ export type EpochExchangeNeeds = {
   readonly device: DeviceKeys;
   readonly credential: () => NostrEvent;
   readonly proof: SessionPerson['proof'];
+  /** What this person is called here. */
+  name(): string | undefined;
   readonly known: KnownEpochs;
   readonly directory: CredentialDirectory;
   /** A person asks who has not been admitted yet. */
@@ -78,6 +80,7 @@ export function createEpochExchange(context: SessionContext, needs: EpochExchang
     deviceSk,
     credential: needs.credential(),
     proof: needs.proof,
+    name: needs.name(),
     sealSks,
     expiresAt,
   });

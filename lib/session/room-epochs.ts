@@ -26,6 +26,8 @@ export type RoomEpochsNeeds = {
   /** Called only once the device has been admitted. */
   credential(): NostrEvent;
   readonly proof: SessionPerson['proof'];
+  /** What this person is called here. */
+  name(): string | undefined;
   readonly onUnknownAsking: SessionEvents['unknownAsking'];
 };
 
@@ -63,6 +65,7 @@ export function createRoomEpochs(context: SessionContext, needs: RoomEpochsNeeds
           device: needs.device,
           credential,
           proof: needs.proof,
+          name: needs.name,
           known,
           directory,
           onUnknownAsking: (asking) => needs.onUnknownAsking?.(asking),

@@ -220,6 +220,7 @@ function openSession({ room, device, on = {}, ...options }: RoomSessionOptions, 
     archive: device.archive,
     credential: mustBeIn,
     proof: person.proof,
+    name: () => people.here()[0]?.name ?? undefined,
     onUnknownAsking: events.unknownAsking,
   });
   const voice: SessionVoice = {

@@ -147,7 +147,7 @@ export type SessionEvents = {
   /** The room's authority has made two keys for one epoch. All devices continue with the same one. */
   readonly conflict?: ((conflict: EpochConflict) => void) | undefined;
   /** A person who has not been admitted asks for the room's key. */
-  readonly unknownAsking?: ((asking: Pick<AskingDevice, 'participant' | 'device'>) => void) | undefined;
+  readonly unknownAsking?: ((asking: Pick<AskingDevice, 'participant' | 'device' | 'name'>) => void) | undefined;
 };
 
 /** What a device keeps of a room's keys from one visit to the next. */

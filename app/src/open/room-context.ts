@@ -107,7 +107,7 @@ export type RoomChange = 'phase' | 'title' | 'logo' | 'link' | 'owner';
 export type LinkRights = Pick<RoomAccess, 'invitation' | 'inviterSk' | 'delegate' | 'isLinkOver'>;
 
 /** What a device says of its owner when it asks for the room's keys. */
-export type UnknownGuest = Pick<AskingDevice, 'participant' | 'device'>;
+export type UnknownGuest = Pick<AskingDevice, 'participant' | 'device' | 'name'>;
 
 /**
  * One opened room, from the click on it until it closes, on screen or off it. Everything that belongs to the room lives here,

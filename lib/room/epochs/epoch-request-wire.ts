@@ -10,6 +10,7 @@ import type { EpochRefusal } from '../errors.ts';
 import { capExpirationTag, type Expiry } from '../events/expiration.ts';
 import { hexEquals } from '../hex.ts';
 import { KINDS } from '../kinds.ts';
+import { sanitiseDisplayName } from '../names.ts';
 import { isEpoch } from '../room-keys.ts';
 import {
   isTimely,
@@ -53,8 +54,8 @@ export type EpochAnswer = EpochGrant | { readonly refused: EpochRefusal };
 const REFUSALS: readonly unknown[] = ['removed', 'closed', 'unknown'] satisfies EpochRefusal[];
 
 export function encodeEpochRequest(request: Introduction & { readonly expiresAt?: Expiry | undefined }): NostrEvent {
-  const { roomId, authority, deviceSk, now, expiresAt } = request;
-  const content = JSON.stringify(introduce(request));
+  const { roomId, authority, deviceSk, name, now, expiresAt } = request;
+  const content = JSON.stringify({ ...introduce(request), name });
   const tags = [
     ['d', roomId],
     ['p', authority],
@@ -76,7 +77,8 @@ export function decodeEpochRequest(
   if (event.kind !== KINDS.EPOCH_REQUEST || !isAddressed(event, check.roomId, authority)) return null;
   if (!isTimely(event, check.now) || !verifyEventUncached(event)) return null;
   const body = openBody(() => decryptNip44(event.content, conversationKey(authoritySk, event.pubkey)));
-  return body && readIntroduction(event, body, { ...check, authority });
+  const asking = body && readIntroduction(event, body, { ...check, authority });
+  return asking && { ...asking, name: sanitiseDisplayName(body.name) ?? undefined };
 }
 
 export function encodeEpochGrant(grant: {

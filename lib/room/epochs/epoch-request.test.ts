@@ -20,6 +20,7 @@ import {
 } from './epoch-request-wire.ts';
 import { authority, authorityKeys, bytesFrom, createMember, type Member, roomId, roomKey } from './epochs-fixture.ts';
 import { epochRequestAdmission } from './introduction.ts';
+import { decodeMemberEpochRequest, encodeMemberEpochRequest } from './member-epoch-wire.ts';
 import { recentPastEpochs } from './past-epochs.ts';
 import { RequestRateLimiter } from './request-rate-limiter.ts';
 
@@ -170,6 +171,17 @@ test('a request is valid only from a device with a credential and the room’s k
   expect(read({ roomKey: deriveRoom(bytesFrom(1)).roomKey })).toBeNull();
   expect(read({ deviceSk: generateDeviceKeys().secretKey })).toBeNull();
   expect(read({}, { policy: { tier: 'open', members: [eve] } })).toBeNull();
+});
+
+test('the authority reads what the asking person is called, and removed people, who have the room’s first key as well, do not', async () => {
+  const now = 1_800_000_000;
+  const { device, credential } = await createMember(now);
+  const asking = { roomId, authority, roomKey, deviceSk: device.secretKey, credential, name: ' Ann\u200b ', now };
+  const check = { roomId, authority, roomKey, now };
+  const { secretKey: authoritySk } = authorityKeys;
+  expect(decodeEpochRequest(encodeEpochRequest(asking), { ...check, authoritySk })?.name).toBe('Ann');
+  const toMembers = decodeMemberEpochRequest(encodeMemberEpochRequest({ ...asking, have: 0 }), check);
+  expect([toMembers?.device, toMembers?.name]).toEqual([publicKeyOf(device.secretKey), undefined]);
 });
 
 test('a grant is read as a whole, except for a damaged list of older epochs', async () => {

@@ -18,6 +18,8 @@ export type Introduction = {
   readonly deviceSk: Uint8Array;
   readonly credential: NostrEvent;
   readonly proof?: RozudovProof | undefined;
+  /** What the person is called. Only for the room's authority: removed members can read what is said to all who hold the first key. */
+  readonly name?: string | undefined;
   readonly now: Seconds;
 };
 
@@ -28,6 +30,8 @@ export type AskingDevice = {
   readonly credential: NostrEvent;
   /** The id of its request. */
   readonly request: string;
+  /** The name that the person gives. */
+  readonly name?: string | undefined;
 };
 
 export type IntroductionCheck = {

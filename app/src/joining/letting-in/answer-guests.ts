@@ -40,6 +40,8 @@ export function answerGuests(room: OpenRoom, needs: AnswerGuestsNeeds): void {
   const { clock } = page;
   /** After a no, by the steady clock. */
   const quietUntil = new Map<string, number>();
+  /** The ids of requests whose guests had no name yet. */
+  const nameless = new Set<string>();
   /** Accounts that were let in and have not come: their line may have been down just then, or their link was replaced. */
   const awaited = new Set<string>();
   const arrived = (here: readonly { readonly participant: string }[]) => {
@@ -119,11 +121,15 @@ export function answerGuests(room: OpenRoom, needs: AnswerGuestsNeeds): void {
   room.onClose(room.unknownGuests.add(askAboutUnknown));
 
   /** A guest has the room's secret, and no member has let them in: they ask for its newer keys. */
-  function askAboutUnknown({ participant, device }: UnknownGuest): void {
+  function askAboutUnknown({ participant, device, name: given }: UnknownGuest): void {
     const id = `known:${participant}`;
-    if (!room.current() || blocked.has(participant) || knocks.stay(id)) return;
+    if (!room.current() || blocked.has(participant)) return;
+    const name = session.participants().find((each) => each.participant === participant)?.name ?? given ?? null;
+    // the request that names the guest may come after the one to all members
+    const isNewName = name !== null && nameless.delete(id);
+    if (!isNewName && knocks.stay(id)) return;
     if (clock.steadyMs() < (quietUntil.get(participant) ?? 0)) return;
-    const name = session.participants().find((each) => each.participant === participant)?.name ?? null;
+    if (name === null) nameless.add(id);
     const refuse = async () => void quietUntil.set(participant, clock.steadyMs() + QUIET_MS);
     void ask({ id, name, device, account: participant, proof: 'credential', refuse }).then((isLetIn) => {
       if (!isLetIn) return;
