@@ -105,6 +105,22 @@ test('a guest who has the room’s secret without being let in gets newer keys o
   expect(element.textContent).toBe('');
 });
 
+test('a guest whom nobody knows could be a removed person, until their name is heard', async () => {
+  const { element, stage, asks } = openRoomWithUnknown({ wrote: [{ participant: EVE, name: 'Eve' }] });
+  const cards = () =>
+    [...element.querySelectorAll('.knock')].map((card) => [card.ariaLabel, card.querySelector('.error') !== null]);
+  const guest = { participant: CEM, device: 'ab'.repeat(32) };
+  asks({ ...guest, participant: EVE });
+  asks(guest);
+  await expect.poll(cards).toEqual([
+    ['Eve’s join request', false],
+    ['Somebody’s join request', true],
+  ]);
+  asks({ ...guest, name: 'Carla' });
+  await expect.poll(() => cards()[1]).toEqual(['Carla’s join request', false]);
+  stage.show(null);
+});
+
 test('a member reads what they know of a guest who gives no name, and who was removed from the room before', async () => {
   const { element, stage, asks } = openRoomWithUnknown({
     wrote: [

@@ -30,6 +30,8 @@ export type AnswerGuestsNeeds = {
 
 type AnsweredLink = Responder & { readonly invitation: RoomInvitation };
 
+const COULD_BE_REMOVED =
+  'This could also be a person who was removed from this room. Ask who it is before you let them in.';
 /** A device that was not let in goes on asking, and members need not refuse it each time. */
 const QUIET_MS = 10 * 60 * 1000;
 
@@ -40,7 +42,7 @@ export function answerGuests(room: OpenRoom, needs: AnswerGuestsNeeds): void {
   const { clock } = page;
   /** After a no, by the steady clock. */
   const quietUntil = new Map<string, number>();
-  /** The ids of requests whose guests had no name yet. */
+  /** The ids of guests who have the room's first secret, as removed people do, and have given no name yet. */
   const nameless = new Set<string>();
   /** Accounts that were let in and have not come: their line may have been down just then, or their link was replaced. */
   const awaited = new Set<string>();
@@ -56,11 +58,12 @@ export function answerGuests(room: OpenRoom, needs: AnswerGuestsNeeds): void {
     const isNamed = guest.name !== null || (proved !== null && label(proved) !== shortNpub(proved));
     const met = isNamed || proved === null ? null : metInRoom(proved);
     const name = isNamed ? label(proved ?? device, guest.name ?? undefined) : (met?.name ?? null);
+    const isStranger = name === null && nameless.has(guest.id);
     return {
       ...guest,
       name: name ?? 'Somebody',
       met,
-      warning: removedBefore(session, { account, name }) ?? guest.warning ?? null,
+      warning: removedBefore(session, { account, name }) ?? guest.warning ?? (isStranger ? COULD_BE_REMOVED : null),
     };
   }
   async function ask(asking: Guest): Promise<boolean> {
