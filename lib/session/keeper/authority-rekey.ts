@@ -2,9 +2,11 @@ import { wipe } from '../../crypto/bytes.ts';
 import { publicKeyOf } from '../../crypto/nostr-keys.ts';
 import { nowSeconds, pause } from '../../flow/clock.ts';
 import type { NostrEvent } from '../../nostr/event.ts';
+import { credentialExpiry } from '../../room/credentials/device-credential.ts';
+import { credentialSealKey } from '../../room/credentials/seal-keys.ts';
 import { encodeRekeyEvent, generateEpochSecret, type RekeyRecipient } from '../../room/epochs/rekey-writer.ts';
 import type { Expiry } from '../../room/events/expiration.ts';
-import type { CredentialDirectory } from '../credential-directory.ts';
+import type { CredentialDirectory, KnownDevice } from '../credential-directory.ts';
 import type { HeldEpoch } from '../epoch-state.ts';
 import type { EpochSync } from '../epoch-sync.ts';
 import { epochToKeepAfter, type KnownEpochs } from '../kept-epochs.ts';
@@ -130,7 +132,7 @@ export function createAuthorityRekey(
       .map((known) => known.device);
     const away = directory
       .recent()
-      .filter(stays)
+      .filter((known) => stays(known) && (isScheduled || isLasting(known)))
       .map((known) => known.device);
     const others = new Set([...present, ...(isScheduled || !keysByHand ? away : [])]);
     others.delete(device);
@@ -145,6 +147,10 @@ export function createAuthorityRekey(
       })),
     ];
   }
+
+  /** A device that a member has added for half a day has no seal key of its own, and may be in a removed person's hands by now. */
+  const isLasting = ({ credential }: KnownDevice) =>
+    credentialSealKey(credential) !== null || credentialExpiry(credential) > nowSeconds(clock);
 
   async function send(next: NextKey): Promise<void> {
     const { event, toKeep } = encode(next);

@@ -96,6 +96,19 @@ test('a paired device comes back as the same person, or waits at the door until 
   expect(appearanceIn(phone.room()).isGuest).toBe(true);
 });
 
+test('who has a device in hand that a member added for half a day gets no later key of the room by it', async () => {
+  const { clock, desk, phone, pairs, comesBack } = await setUp();
+  await pairs();
+  phone.stage.show(null);
+  await clock.sleep(13 * HOUR);
+  await desk.room().session.rekey({ removed: ['ee'.repeat(32)] });
+  await desk.room().session.chat.send('Only for us');
+  await comesBack();
+  if (phone.stage.shown) await phone.ways.join(phone.stage.shown, { byNameAlone: true });
+  await clock.pass(10_000);
+  expect([phone.room().session.epoch, phone.room().session.chat.messages()]).toEqual([0, []]);
+});
+
 test('a signed-in person does not become another one by a link', async () => {
   vi.spyOn(console, 'error').mockReturnValue();
   const { phone, ann, pairs, participant } = await setUp();
