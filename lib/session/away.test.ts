@@ -49,6 +49,18 @@ test.each([
   expect(world.relay.events.filter(({ kind }) => kind === KINDS.EPOCH_REQUEST)).toEqual([]);
 });
 
+test('a member who comes every other month gets the new key with the change, too', async () => {
+  const { world, ann, bob, cat } = await createRoom();
+  for (const person of [bob, cat, ann]) await person.goes();
+  await world.clock.sleep(50 * 24 * HOUR_MS);
+  await ann.comes();
+  await ann.here().rekey({ removed: [mallory] });
+  await ann.says('Last words');
+  await ann.goes();
+  await bob.comes();
+  expect(bob.reads()).toEqual(['Ann: Last words']);
+});
+
 test('where keys are handed out by hand, only members who are present get one with the change', async () => {
   const { ann, bob, cat } = await createRoom({ keysByHand: true });
   await bob.says('Good night');

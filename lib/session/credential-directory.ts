@@ -15,12 +15,14 @@ export type CredentialDirectory = {
   /** `credential` has been checked, and names this device. */
   saw(device: string, credential: NostrEvent, at: Seconds): void;
   credentialFor(device: string): NostrEvent | null;
-  /** The devices that were seen within 30 days, the latest first. */
-  recent(): readonly KnownDevice[];
+  /** The devices that were seen within so many seconds, 30 days without a number, the latest first. */
+  recent(seconds?: Seconds): readonly KnownDevice[];
 };
 
 const MOST_DEVICES = 1024;
 const RECENT_SECONDS = 30 * 24 * 60 * 60;
+/** A member who comes so seldom is still a member, and gets the key of a room that somebody else was removed from. */
+export const SELDOM_SECONDS = 365 * 24 * 60 * 60;
 
 export function createCredentialDirectory(clock: Clock): CredentialDirectory {
   const devices = new RecentMap<string, KnownDevice>(MOST_DEVICES);
@@ -33,8 +35,8 @@ export function createCredentialDirectory(clock: Clock): CredentialDirectory {
       devices.set(device, { device, participant: newest.pubkey, credential: newest, seen });
     },
     credentialFor: (device) => devices.get(device)?.credential ?? null,
-    recent() {
-      const since = nowSeconds(clock) - RECENT_SECONDS;
+    recent(seconds = RECENT_SECONDS) {
+      const since = nowSeconds(clock) - seconds;
       return [...devices.values()].filter(({ seen }) => seen >= since).sort((a, b) => b.seen - a.seen);
     },
   };

@@ -1,7 +1,7 @@
 import type { Clock, Seconds } from '../flow/clock.ts';
 import { createTimer } from '../flow/timer.ts';
 import type { NostrEvent } from '../nostr/event.ts';
-import type { CredentialDirectory } from './credential-directory.ts';
+import { type CredentialDirectory, SELDOM_SECONDS } from './credential-directory.ts';
 import type { KnownEpochs } from './kept-epochs.ts';
 import type { NamedPerson } from './people-view.ts';
 import type { KeptPeople, KnownRoom } from './session-options.ts';
@@ -109,7 +109,7 @@ export function createSeenPeople(clock: Clock, needs: SeenPeopleNeeds): SeenPeop
         nameAt,
         hasKey: mayBelong && membership.wasSeen(participant) && !membership.removed.has(participant),
       })),
-      devices: keepsRoom && directory ? directory.recent().slice(0, MOST_DEVICES) : [],
+      devices: keepsRoom && directory ? directory.recent(SELDOM_SECONDS).slice(0, MOST_DEVICES) : [],
     };
   }
 

@@ -6,7 +6,7 @@ import { credentialExpiry } from '../../room/credentials/device-credential.ts';
 import { credentialSealKey } from '../../room/credentials/seal-keys.ts';
 import { encodeRekeyEvent, generateEpochSecret, type RekeyRecipient } from '../../room/epochs/rekey-writer.ts';
 import type { Expiry } from '../../room/events/expiration.ts';
-import type { CredentialDirectory, KnownDevice } from '../credential-directory.ts';
+import { type CredentialDirectory, type KnownDevice, SELDOM_SECONDS } from '../credential-directory.ts';
 import type { HeldEpoch } from '../epoch-state.ts';
 import type { EpochSync } from '../epoch-sync.ts';
 import { epochToKeepAfter, type KnownEpochs } from '../kept-epochs.ts';
@@ -131,7 +131,7 @@ export function createAuthorityRekey(
       .filter(stays)
       .map((known) => known.device);
     const away = directory
-      .recent()
+      .recent(isScheduled ? undefined : SELDOM_SECONDS)
       .filter((known) => stays(known) && (isScheduled || isLasting(known)))
       .map((known) => known.device);
     const others = new Set([...present, ...(isScheduled || !keysByHand ? away : [])]);
