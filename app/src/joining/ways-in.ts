@@ -66,6 +66,7 @@ export function createWaysIn(
   const ended = createRoomEnded({ ...page, person });
   const approved = createApprovedRooms({ store, clock, lock: page.lock });
   const participant = () => goesInAs(identity);
+  const acting = () => person.account.remembered?.pubkey ?? null;
 
   const openPool = (room: Pick<RoomAccess, 'roomId' | 'relays'>) => relays.pool(`room:${room.roomId}`, room.relays);
   const atNode = {
@@ -127,7 +128,7 @@ export function createWaysIn(
       );
     },
   });
-  const savedCopies = createSavedCopies({ store, clock, archives, participant, known });
+  const savedCopies = createSavedCopies({ store, clock, archives, participant, acting, known });
   const { open, enterNew, retry, comeBack } = createOpenFlow({
     stage,
     store,
@@ -138,7 +139,7 @@ export function createWaysIn(
     pairThisDevice: createPairThisDevice({
       ...asking,
       dialogs: page.dialogs,
-      acting: () => person.account.remembered?.pubkey ?? null,
+      acting,
     }),
     wayBackIn(room, joinedAs) {
       const way = wayBackIn(identity, room, joinedAs);

@@ -1,9 +1,13 @@
 import { expect, test, vi } from 'vitest';
 import { newSecretKey } from '../../../../lib/crypto/nostr-keys.ts';
+import { nowSeconds } from '../../../../lib/flow/clock.ts';
+import { createDeviceCredential } from '../../../../lib/room/credentials/device-credential.ts';
 import { localIdentity } from '../../../../lib/room/credentials/local-identity.ts';
 import { createFakeClock } from '../../../../testing/fake-clock.ts';
 import { createMemoryRelay } from '../../../../testing/memory-relay.ts';
 import type { Account } from '../../account/account-context.ts';
+import { keepPairedCredential } from '../../records/device-records.ts';
+import { markRoomJoined } from '../../records/saved-rooms.ts';
 import { openWindow } from '../ways-in-fixture.ts';
 
 const HOUR = 60 * 60 * 1000;
@@ -63,5 +67,36 @@ test('another person at this device cannot read the saved copy', async () => {
   const { account, opens } = await comeBack();
   await account.resume(accountOf());
   await account.replace(null);
+  expect((await opens())?.at).toBe('door');
+});
+
+test('on a phone that a person has added for half a day, they read later what it has kept, and no other account there does', async () => {
+  const [clock, relay] = [createFakeClock(), createMemoryRelay()];
+  const { ways, stage, person } = openWindow({ clock, relay });
+  const { records } = person;
+  await ways.start(CHOIR, new AbortController().signal);
+  await clock.pass(3000);
+  const { access, joined } = stage.shown ?? {};
+  const roomId = access?.roomId ?? '';
+  await joined?.session.chat.send('Bring the score');
+  await clock.pass(1000);
+  stage.show(null);
+
+  // her other device has said who she is in this room
+  const now = nowSeconds(clock);
+  const identity = localIdentity(newSecretKey());
+  const terms = { identity, devicePubkey: joined?.session.device ?? '', roomId, expiresAt: now + 12 * 60 * 60, now };
+  keepPairedCredential(records, roomId, await createDeviceCredential(terms));
+  markRoomJoined(records, roomId, now, identity.pubkey);
+  await clock.sleep(13 * HOUR);
+  const opens = async () => {
+    ways.openSaved(roomId);
+    await clock.pass(3000);
+    return stage.shown?.phase;
+  };
+  const phase = await opens();
+  expect(phase?.at === 'saved' && phase.chat.messages().map(({ text }) => text)).toEqual(['Bring the score']);
+  stage.show(null);
+  await person.account.resume(accountOf());
   expect((await opens())?.at).toBe('door');
 });

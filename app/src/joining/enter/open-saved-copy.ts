@@ -5,6 +5,7 @@ import type { RoomPolicy } from '../../../../lib/room/access/room-policy.ts';
 import { invitationAuthority, type RoomInvitation } from '../../../../lib/room/invitations/invitation.ts';
 import { formatFullTime } from '../../../../lib/ui/dates.ts';
 import type { RoomAccess, RoomContext, RoomPhase } from '../../open/room-context.ts';
+import { isPairedDevice, passHolder } from '../../records/device-records.ts';
 import { readRoomEpochRecord } from '../../records/epoch-records.ts';
 import { keptAdmission } from '../../records/kept-admissions.ts';
 import { guestBefore } from '../../records/participant-key.ts';
@@ -16,6 +17,8 @@ import { archiveHasNoLaterEpoch } from './later-epoch.ts';
 export type SavedCopyNeeds = KeptChatNeeds & {
   /** As whom the person goes into rooms. */
   participant(): string;
+  /** The account that acts here, or null. */
+  acting(): string | null;
   readonly known: ReturnType<typeof createKnownAdmissions>;
 };
 
@@ -34,10 +37,13 @@ type ReadableRoom = {
 export function createSavedCopies(needs: SavedCopyNeeds) {
   const { store, clock, archives, known } = needs;
 
-  async function copyOf(room: RoomContext, saved: SavedRoom, readable: ReadableRoom): Promise<SavedCopy | null> {
-    const { secret, policy, invitation } = readable;
+  async function copyOf(
+    room: RoomContext,
+    saved: SavedRoom,
+    { secret, policy, invitation }: ReadableRoom,
+    participant = needs.participant(),
+  ): Promise<SavedCopy | null> {
     const { roomId } = saved;
-    const participant = needs.participant();
     if (saved.joinedAs !== participant) return null;
     const epoch = readRoomEpochRecord(store, roomId);
     if (epoch?.removed.includes(participant)) return null;
@@ -55,7 +61,9 @@ export function createSavedCopies(needs: SavedCopyNeeds) {
       const { roomId, secret, policy, invitation, approved } = access;
       const saved = loadSavedRoom(store, roomId);
       if (!saved?.keep || !invitation || approved) return null;
-      const copy = await copyOf(room, saved, { secret, policy, invitation });
+      // on a device that a person has added for half a day, they are who they are on the other one, unless an account acts there
+      const added = needs.acting() === null && isPairedDevice(store, roomId) ? passHolder(store, roomId) : null;
+      const copy = await copyOf(room, saved, { secret, policy, invitation }, added ?? undefined);
       return copy && { ...copy, note: `${copy.note} Reconnect before sending to this room.` };
     },
     /** Another member has to let them in once more. */

@@ -67,7 +67,7 @@ async function setUp() {
   };
 }
 
-test('a paired device comes back as the same person, or waits at the door until the person chooses who they are', async () => {
+test('a paired device comes back as the same person, or shows what it has kept until the person chooses who they are', async () => {
   vi.spyOn(console, 'warn').mockReturnValue();
   const { clock, phone, ann, roomId, pairs, comesBack, participant } = await setUp();
   const ranOut = () => hasPairingRunOut({ store: phone.records, clock }, roomId);
@@ -78,7 +78,7 @@ test('a paired device comes back as the same person, or waits at the door until 
   expect([await comesBack(), participant()]).toEqual(['joined', ann]);
 
   await clock.sleep(13 * HOUR);
-  expect([await comesBack(), ranOut()]).toEqual(['door', true]);
+  expect([await comesBack(), ranOut()]).toEqual(['saved', true]);
   const atDoor = phone.stage.shown;
   if (!atDoor) throw new Error('The room is not on screen.');
   await phone.ways.join(atDoor, { byNameAlone: false });
@@ -88,7 +88,7 @@ test('a paired device comes back as the same person, or waits at the door until 
   expect([participant(), ranOut()]).toEqual([ann, false]);
 
   await clock.sleep(13 * HOUR);
-  expect(await comesBack()).toBe('door');
+  expect(await comesBack()).toBe('saved');
   if (phone.stage.shown) await phone.ways.join(phone.stage.shown, { byNameAlone: true });
   const visitor = participant();
   expect(visitor).not.toBe(ann);
