@@ -189,9 +189,14 @@ export function keepOwnCredential(
   writeRecord(store, OWN + roomId, credential);
 }
 
-/** Forgets the credentials that this device issued for itself, in one room or in all. */
+/**
+ * Forgets the credentials that this device issued for itself in a room. Without a room the person leaves the device: then all go, also those
+ * from their other devices.
+ */
 export function forgetOwnCredentials(store: PersonStore, roomId?: string): void {
   const isMeant = (key: string) =>
-    [OWN, SEALS].some((prefix) => (roomId === undefined ? key.startsWith(prefix) : key === prefix + roomId));
+    roomId === undefined
+      ? [OWN, SEALS, PAIRED].some((prefix) => key.startsWith(prefix))
+      : [OWN, SEALS].some((prefix) => key === prefix + roomId);
   for (const key of store.keys().filter(isMeant)) store.remove(key);
 }

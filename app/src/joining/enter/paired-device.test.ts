@@ -6,8 +6,10 @@ import { newPairingCode, pairingDigits } from '../../../../lib/room/pairing/pair
 import { deriveRoom } from '../../../../lib/room/room-keys.ts';
 import { createFakeClock } from '../../../../testing/fake-clock.ts';
 import { createMemoryRelay } from '../../../../testing/memory-relay.ts';
+import type { Account } from '../../account/account-context.ts';
 import { hasPairingRunOut } from '../../account/who-goes-in.ts';
 import { encodeShareFragment } from '../../open/share-fragment.ts';
+import { forgetOwnCredentials } from '../../records/device-records.ts';
 import { personName, savePersonName } from '../../records/person-name.ts';
 import { loadSavedRoom } from '../../records/saved-room.ts';
 import { leaveSavedRoom } from '../../records/saved-rooms.ts';
@@ -32,6 +34,7 @@ async function setUp() {
     desk,
     phone,
     ann: publicKeyOf(annSk),
+    signer: localIdentity(annSk),
     roomId: access.roomId,
     link: `https://rooms.example/j/#${encodeShareFragment(access)}`,
     /** Opens the desk's pairing link on the phone. */
@@ -107,6 +110,18 @@ test('who has a device in hand that a member added for half a day gets no later 
   if (phone.stage.shown) await phone.ways.join(phone.stage.shown, { byNameAlone: true });
   await clock.pass(10_000);
   expect([phone.room().session.epoch, phone.room().session.chat.messages()]).toEqual([0, []]);
+});
+
+test('once a person has signed out on a device that they had paired, the next person there does not speak for them', async () => {
+  const { phone, ann, signer, pairs, comesBack, participant } = await setUp();
+  const { account } = phone.person;
+  await account.resume({ pubkey: ann, method: 'nsec', signer } as unknown as Account);
+  await pairs();
+  expect(participant()).toBe(ann);
+  phone.stage.show(null);
+  forgetOwnCredentials(phone.records);
+  await account.signOut();
+  expect([await comesBack(), participant()]).toEqual(['door', undefined]);
 });
 
 test('a signed-in person does not become another one by a link', async () => {
