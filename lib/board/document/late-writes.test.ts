@@ -80,6 +80,41 @@ test.each<[string, readonly Write[]]>([
   expect(doc.store.pendingStructs).toBeNull();
 });
 
+const id = Y.createID;
+const writeOf = (client: number, clock: number, origin: Y.ID | null = null, length = 1): Write => ({
+  client,
+  clock,
+  length,
+  origin,
+});
+
+/** Two writes to the name, and 9:1, which went with the map in which it stood. */
+function earlierChanges(): readonly Uint8Array[] {
+  const doc = Object.assign(new Y.Doc(), { clientID: 9 });
+  const meta = doc.getMap('meta');
+  meta.set('list', new Y.Map([['a', 'x']]));
+  const first = Y.encodeStateAsUpdate(doc);
+  doc.clientID = 10;
+  meta.set('list', null);
+  return [first, Y.encodeStateAsUpdate(doc), changeOf([writeOf(1, 0), writeOf(1, 1, id(1, 0))])];
+}
+
+test.each<[string, readonly Write[]]>([
+  ['goes on behind removed ones', [writeOf(9, 1, null, 5), writeOf(9, 6, id(9, 5))]],
+  [
+    'builds on removed and on unknown ones',
+    [writeOf(1, 0, id(3, 0)), writeOf(1, 1, id(9, 1)), writeOf(3, 0, id(1, 7)), writeOf(5, 0, id(1, 7))],
+  ],
+])('a change that brings known writes again, and %s, keeps no device from reading on', (_how, writes) => {
+  const changes = [...earlierChanges(), changeOf(writes), changeOf([writeOf(1, 2, id(1, 1))])];
+  const [oneByOne, together] = [new Y.Doc(), new Y.Doc()];
+  for (const change of changes) apply(oneByOne, change);
+  together.transact(() => {
+    for (const change of changes) apply(together, change);
+  });
+  expect([oneByOne, together].map((doc) => doc.getMap('meta').get('name'))).toEqual(['1:2', '1:2']);
+});
+
 test.each(seeds())('a board is the very same as on devices that compare all writes with each other (%i)', (seed) => {
   const random = seededRandom(seed);
   const below = (count: number) => Math.floor(random() * count);

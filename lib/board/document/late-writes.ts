@@ -26,7 +26,9 @@ const { getMissing, integrate } = Y.Item.prototype;
 
 /** The library splits joined writes for each one that builds on the middle of them, and copies a long list for that. */
 Y.Item.prototype.getMissing = function (transaction, store) {
-  const { origin } = this;
+  const { id, length, origin } = this;
+  // the device has all of it already, whatever it builds on here
+  if (id.clock + length <= Y.getState(store, id.client)) return null;
   const base = origin && origin.clock < Y.getState(store, origin.client) ? Y.getItem(store, origin) : null;
   if (!(base instanceof Y.Item) || base.parentSub === null || endsWith(base, origin))
     return getMissing.call(this, transaction, store);
@@ -37,6 +39,8 @@ Y.Item.prototype.getMissing = function (transaction, store) {
 };
 
 Y.Item.prototype.integrate = function (transaction, offset) {
+  const { store } = transaction.doc;
+  if (offset > 0) leaveOutKnown(this, offset, store);
   const { parentSub: key } = this;
   const parent = this.parent as Y.AbstractType<unknown> | null;
   const latest = (key !== null && parent?._map.get(key)) || null;
@@ -47,13 +51,11 @@ Y.Item.prototype.integrate = function (transaction, offset) {
       ?.get(parent)
       ?.get(key as string);
   if (!latest || !(known || !endsWith(this.left, this.origin) || isFarBehind(this, latest))) {
-    integrate.call(this, transaction, offset);
+    integrate.call(this, transaction, 0);
     return;
   }
-  const { store } = transaction.doc;
   const line = known ?? lineTo(latest, store);
   if (!known) keepLine(transaction, parent as Y.AbstractType<unknown>, key as string, line);
-  if (offset > 0) leaveOutKnown(this, offset, store);
   const doesCount = goOnWith(line, this);
   this.left = doesCount ? latest : latest.left;
   this.right = doesCount ? null : latest;
@@ -82,15 +84,17 @@ function isFarBehind({ left }: Y.Item, latest: Y.Item): boolean {
   return each !== left;
 }
 
-/** The device has the first part of it already. */
+/** The device has the first part of it already. The rest lies in the same place. */
 function leaveOutKnown(item: Y.Item, offset: number, store: Y.Doc['store']): void {
   const { client, clock } = item.id;
   item.id = Y.createID(client, clock + offset);
   item.origin = Y.createID(client, clock + offset - 1);
   item.content = item.content.splice(offset);
   item.length -= offset;
+  item.left = Y.getItem(store, item.origin);
   // without a parent, the library takes it for a removed one, as that first part is
-  if (!(Y.getItem(store, item.origin) instanceof Y.Item)) item.parent = null;
+  item.parent = null;
+  if (item.left instanceof Y.Item) ({ parent: item.parent, parentSub: item.parentSub } = item.left);
 }
 
 function lineTo(latest: Y.Item, store: Y.Doc['store']): Line {
