@@ -7,11 +7,15 @@ import type { BoardChange } from './board-change.ts';
 export const READ_BEHIND_SECONDS = 24 * 60 * 60;
 /** Its pieces have several dates. */
 const COUNTED_BEHIND_SECONDS = READ_BEHIND_SECONDS - 60 * 60;
+/** The copy is built anew only when something has been out of reach for so long. Until then, newcomers may still read it. */
+const LEFT_OUT_AFTER_SECONDS = 30 * 60;
 
 /** The board as a newcomer to the room would find it now. */
 export type NewcomersCopy = {
   /** `missed`: a newcomer does not read so far back. `broken`: the change cannot be applied. */
   add(change: BoardChange): 'read' | 'missed' | 'broken';
+  /** Hands on each of the items. What is added meanwhile takes little longer than one change, however large the board is. */
+  together<Item>(items: readonly Item[], read: (item: Item) => void): void;
   lacks(board: Y.Doc): boolean;
   has(id: Y.ID): boolean;
   /** What it lacks. */
@@ -44,11 +48,10 @@ function compareBytes(a: Uint8Array, b: Uint8Array): number {
 }
 
 /** Whether the board has come further than the copy. What was removed does not count: each device works that out by itself. */
-function isAhead(board: Y.Doc, copy: Y.Doc): boolean {
-  const known = Y.decodeStateVector(Y.encodeStateVector(copy));
-  return [...Y.decodeStateVector(Y.encodeStateVector(board))].some(
-    ([client, clock]) => clock > (known.get(client) ?? 0),
-  );
+function isAhead({ store }: Y.Doc, copy: Y.Doc): boolean {
+  for (const client of store.clients.keys())
+    if (Y.getState(store, client) > Y.getState(copy.store, client)) return true;
+  return false;
 }
 
 export function createNewcomersCopy(): NewcomersCopy {
@@ -62,7 +65,10 @@ export function createNewcomersCopy(): NewcomersCopy {
 
   function build(from: readonly BoardChange[]): Y.Doc {
     const made = createBoardDoc();
-    for (const { bytes } of inReadingOrder(from)) Y.applyUpdate(made, bytes);
+    // the library looks over the whole board at the end of each transaction
+    made.transact(() => {
+      for (const { bytes } of inReadingOrder(from)) Y.applyUpdate(made, bytes);
+    });
     return made;
   }
 
@@ -70,8 +76,16 @@ export function createNewcomersCopy(): NewcomersCopy {
     wholeAt = whole.at;
     length = 0;
     const alone = build([whole]);
-    changes = isAhead(doc, alone) ? changes.filter(({ at }) => at >= wholeAt - COUNTED_BEHIND_SECONDS) : [whole];
-    doc = changes.length === 1 ? alone : build(changes);
+    if (!isAhead(doc, alone)) {
+      changes = [whole];
+      doc = alone;
+      return;
+    }
+    // a member's own program may call any change a whole board, again and again
+    const readFrom = wholeAt - COUNTED_BEHIND_SECONDS;
+    if (!changes.some(({ at }) => at < readFrom - LEFT_OUT_AFTER_SECONDS)) return;
+    changes = changes.filter(({ at }) => at >= readFrom);
+    doc = build(changes);
   }
 
   const bringsAgain = ({ bytes }: BoardChange) =>
@@ -95,6 +109,19 @@ export function createNewcomersCopy(): NewcomersCopy {
       else length++;
       lastAt = Math.max(lastAt, change.at);
       return 'read';
+    },
+    together(items, read) {
+      for (let next = 0; next < items.length; ) {
+        const present = doc;
+        const readOn = () => {
+          while (doc === present && next < items.length) read(items[next++] as (typeof items)[number]);
+        };
+        try {
+          present.transact(readOn);
+        } catch (error) {
+          if (doc === present) throw error; // else a change has broken the copy, and another one has taken its place
+        }
+      }
     },
     lacks: (board) => isAhead(board, doc),
     has: ({ client, clock }) => clock < Y.getState(doc.store, client),

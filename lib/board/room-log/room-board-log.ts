@@ -106,7 +106,7 @@ export async function openRoomBoardLog(needs: RoomBoardNeeds): Promise<RoomBoard
   const incoming = createIncoming(channel, {
     onStored(changes) {
       // drawn and kept as one change
-      doc.transact(() => changes.forEach(take), FROM_ROOM);
+      doc.transact(() => room.together(changes, take), FROM_ROOM);
       compare();
     },
     onChange(change) {

@@ -1,0 +1,53 @@
+import { expect, test } from 'vitest';
+import * as Y from 'yjs';
+import type { BoardChange } from './board-change.ts';
+import { createNewcomersCopy } from './newcomers-copy.ts';
+
+const NOW = 1_800_000_000;
+const HOUR = 60 * 60;
+
+/** Writes an entry under each of these ids. */
+function changeOf(...ids: readonly number[]): Uint8Array {
+  const doc = new Y.Doc();
+  doc.transact(() => {
+    for (const id of ids) Object.assign(doc, { clientID: id }).getMap('labels').set(`${id}`, 'Tea');
+  });
+  return Y.encodeStateAsUpdate(doc);
+}
+
+const numbers = (from: number, count: number) => Array.from({ length: count }, (_, index) => from + index);
+
+/** The time of the processor, as others may keep the machine busy. */
+function spentOn(work: () => void): number {
+  const before = process.cpuUsage();
+  work();
+  return process.cpuUsage(before).user;
+}
+
+test('the many small changes of one member, some of them sent as whole boards, take no longer on a large board', () => {
+  const small = numbers(100, 1000).map(
+    (id): BoardChange => ({ kind: id % 2 ? 'update' : 'snapshot', bytes: changeOf(id), at: NOW + id }),
+  );
+  const spentAfter = (...ids: readonly number[]) => {
+    const copy = createNewcomersCopy();
+    copy.add({ kind: 'snapshot', bytes: changeOf(...ids), at: NOW });
+    return spentOn(() => {
+      // the first one comes once more, and all are put in order again
+      copy.together([...small, ...small.slice(0, 1)], copy.add);
+      copy.read();
+    });
+  };
+  expect(spentAfter(...numbers(2000, 20_000))).toBeLessThan(5 * spentAfter(2000));
+});
+
+test('newcomers find what came up to a day before a whole board that lacks it, and nothing older', () => {
+  const copy = createNewcomersCopy();
+  for (const [id, hours] of [
+    [10, 30],
+    [20, 20],
+    [30, 0],
+  ] as const) {
+    copy.add({ kind: id === 30 ? 'snapshot' : 'update', bytes: changeOf(id), at: NOW - hours * HOUR });
+  }
+  expect([...copy.read().getMap('labels').keys()].sort()).toEqual(['20', '30']);
+});
