@@ -106,9 +106,9 @@ function Search({ room, search, nowMs, choose, close }: SearchProps) {
             Stop
           </button>
         )}
-        {(state === 'paused' || state === 'failed') && (
+        {(state === 'paused' || state === 'partial' || state === 'failed') && (
           <button type="button" onClick={search.goOn}>
-            {state === 'failed' ? 'Try again' : 'Search further back'}
+            {state === 'paused' ? 'Search further back' : 'Try again'}
           </button>
         )}
       </div>
@@ -152,6 +152,7 @@ function statusText({ hits, state, since }: SearchPicture): string {
   const reach = since === null ? 'so far' : `since ${formatDate(since)}`;
   if (state === 'paused') return `${found} ${reach}.`;
   if (state === 'full') return `The newest ${count}. More words find fewer.`;
+  if (state === 'partial') return `${found}. A relay of this room didn’t answer, and may have more.`;
   if (state === 'failed') return `${found} ${reach}. Older messages could not be searched.`;
   return `${found}.`;
 }

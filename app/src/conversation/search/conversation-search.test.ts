@@ -134,7 +134,7 @@ test('a search does not say that nothing is there while a relay is away that may
   const search = searchConversation(room.searched, () => {});
   search.ask('needle');
   await settle();
-  expect(search.picture).toMatchObject({ hits: [], state: 'failed', since: 400 * DAY });
+  expect(search.picture).toMatchObject({ hits: [], state: 'partial', since: 400 * DAY });
 
   // the relay that comes back has it between what the others gave
   room.keepPast(yearOf(['one', 'needle', 'three'], 0));

@@ -33,9 +33,10 @@ export type SearchPicture = {
  * - `paused`: there may be more further back
  * - `full`: more were found than are shown
  * - `done`: everything that this device and relays keep has been searched
- * - `failed`: older messages could not be had, or not from all relays
+ * - `partial`: everything has been searched, but for what a relay keeps that did not answer
+ * - `failed`: older messages could not be had
  */
-export type SearchState = 'idle' | 'loading' | 'paused' | 'full' | 'done' | 'failed';
+export type SearchState = 'idle' | 'loading' | 'paused' | 'full' | 'done' | 'partial' | 'failed';
 
 export interface ConversationSearch {
   readonly picture: SearchPicture;
@@ -96,7 +97,7 @@ export function searchConversation(
     if (picture.query.trim() === '') return 'idle';
     if (picture.hits.length >= MOST_HITS) return 'full';
     if (next !== null) return null;
-    return gap ? 'failed' : 'done';
+    return gap ? 'partial' : 'done';
   }
 
   async function goBack(): Promise<void> {
@@ -138,7 +139,7 @@ export function searchConversation(
       void goBack();
     },
     goOn() {
-      if (picture.state === 'failed' && gap) {
+      if (gap && (picture.state === 'partial' || picture.state === 'failed')) {
         next = gap.from;
         gap = null;
       }
