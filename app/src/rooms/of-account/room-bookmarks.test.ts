@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { toHex } from '../../../../lib/crypto/bytes.ts';
 import { type Clock, nowSeconds } from '../../../../lib/flow/clock.ts';
 import { tagValue } from '../../../../lib/nostr/event.ts';
+import type { Transport } from '../../../../lib/nostr/transport.ts';
 import { createRoomInvitation } from '../../../../lib/room/invitations/invitation.ts';
 import { encodeRoomLink } from '../../../../lib/room/links/room-link.ts';
 import { deriveRoom, generateRoomSecret } from '../../../../lib/room/room-keys.ts';
@@ -29,7 +30,18 @@ const ACCOUNT = createLocalSignerFromNsec(KEY).pubkey;
 function setUp() {
   const clock = createFakeClock();
   const relay = createMemoryRelay();
+  /** Whether relays tell that they have given all they hold. */
+  const answers = { areWhole: true };
   const seconds = () => Math.floor(clock.nowMs() / 1000);
+
+  function connect(): Transport {
+    const line = relay.connect();
+    return {
+      ...line,
+      subscribe: (filters, onEvent, onStoredEnd) =>
+        line.subscribe(filters, onEvent, (since) => onStoredEnd?.(answers.areWhole ? since : undefined)),
+    };
+  }
 
   /** A start of the program, on a device that keeps `storage`. */
   function start(storage = createMemoryStore(), signer = createLocalSignerFromNsec(KEY), own: Clock = clock) {
@@ -52,7 +64,7 @@ function setUp() {
       signer,
       clock: own,
       rooms,
-      transport: relay.connect(),
+      transport: connect(),
       changed() {},
       say: ({ text }) => void (said.at(-1) !== text && said.push(text)),
     });
@@ -80,7 +92,7 @@ function setUp() {
       },
     };
   }
-  return { clock, relay, start };
+  return { clock, relay, answers, start };
 }
 
 test('a room follows its person to another device, with the way in, and is forgotten on all of them', async () => {
@@ -309,8 +321,11 @@ test('a room that is joined or forgotten while the disk is full reaches the acco
   vi.restoreAllMocks();
 });
 
-test('a relay that lost a bookmark gets it back', async () => {
-  const { clock, relay, start } = setUp();
+test.each([
+  ['at the next start', true],
+  ['when the person asks for it, where relays may only be out of reach', false],
+])('relays that lost all bookmarks get them back %s', async (_when, areWhole) => {
+  const { clock, relay, answers, start } = setUp();
   const device = start();
   await clock.pass(0);
   device.join('Choir');
@@ -319,11 +334,11 @@ test('a relay that lost a bookmark gets it back', async () => {
   const lost = relay.events[0];
   relay.forget();
 
+  answers.areWhole = areWhole;
   const again = start(device.storage);
   await clock.pass(0);
-  // relays that hold nothing at all may only be out of reach
-  expect(relay.events).toEqual([]);
-  again.bookmarks.retry();
+  expect(relay.events).toEqual(areWhole ? [lost] : []);
+  if (!areWhole) again.bookmarks.retry();
   await clock.pass(0);
   expect(relay.events).toEqual([lost]);
   expect(again.said.at(-1)).toBe('Put back 1 room change your relays had lost. Up to date: 1 room on your account.');

@@ -79,7 +79,7 @@ export function createRoomBookmarks(needs: RoomBookmarksNeeds): RoomBookmarks {
   let isLookedUp = false;
   /** No relay that is there owes its answer, or holds more than it gives at once. */
   let isWhole = false;
-  /** Whether lost bookmarks are put back even when the relays hold none at all. */
+  /** Whether lost bookmarks are put back although the relays have given none, and may be out of reach. */
   let isRestoreAsked = false;
   let lost = 0;
   let unsubscribe = () => {};
@@ -235,7 +235,8 @@ export function createRoomBookmarks(needs: RoomBookmarksNeeds): RoomBookmarks {
 
   /** Puts back bookmarks that relays lack: they lose events, and a person adds relays that never had them. */
   function putBackLost(): void {
-    if (onRelays.size === 0 && !isRestoreAsked) return;
+    // relays of which none has answered in full may only be out of reach
+    if (onRelays.size === 0 && !isWhole && !isRestoreAsked) return;
     const held: NostrEvent[] = [];
     for (const { known, queued } of bookmarks.all()) {
       if (!known || queued) continue;
