@@ -49,6 +49,7 @@ const PersonTile = ({ tile, place, isFeatured, isFloating, onPointerDown, childr
     data-self={tile.isSelf}
     data-featured={isFeatured || undefined}
     data-floating={isFloating || undefined}
+    data-noted={Boolean(tile.note) || undefined}
     onPointerDown={onPointerDown}
   >
     {tile.cameras.length === 0 && (
