@@ -7,6 +7,8 @@ import { keepProfiles } from '../testing/kept-profiles.ts';
 const KEY = '1'.repeat(64);
 const KEEPER = '2'.repeat(64);
 const ASKER = '3'.repeat(64);
+const FIRST = '4'.repeat(64);
+const NEXT = '5'.repeat(64);
 
 const profiles = await keepProfiles();
 const { relay } = profiles;
@@ -128,4 +130,23 @@ test('the maker of a room that asks reads that it needs the computer on which sh
   await laptop.write('Here I am');
   await desk.sees('Here I am');
   await Promise.all([desk.close(), laptop.close()]);
+});
+
+test('a person who signs in at a computer is asked for a name, also after another one who has signed out there', async () => {
+  const desk = await start('shared desk');
+  await desk.signsIn(FIRST);
+  await desk.startsRoom('Ben', 'Chess club');
+  await desk.write('Your move');
+  await desk.sees('Your move');
+  await desk.evaluate(`document.querySelector('.account-button').click()`);
+  await desk.clicks('Sign out');
+  await desk.clicks('Close and sign out');
+  await desk.sees('Signed out.');
+
+  await desk.signsIn(NEXT);
+  await desk.clicks('Chess club');
+  await desk.fills('Your name', 'Eve');
+  await desk.clicks('Continue with your Nostr account');
+  await desk.sees('1 here');
+  await desk.close();
 });

@@ -20,8 +20,10 @@ export function takeOwnName(person: Person): void {
   const { stage } = pageAround.of(person);
   const list = listOfRooms.of(person);
   const look = () => {
-    if (person.pubkey === null || person.name() !== null || stage.atDoor) return;
-    person.rename(nameInRooms(list, person.pubkey), { isFound: true });
+    const { pubkey, account } = person;
+    // during a sign-out, the name would become that of whoever comes next
+    if (pubkey === null || account.remembered?.pubkey !== pubkey) return;
+    if (person.name() === null && !stage.atDoor) person.rename(nameInRooms(list, pubkey), { isFound: true });
   };
   person.onClose(drawings.of(person).add(look));
 }
