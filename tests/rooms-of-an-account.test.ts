@@ -132,21 +132,35 @@ test('the maker of a room that asks reads that it needs the computer on which sh
   await Promise.all([desk.close(), laptop.close()]);
 });
 
-test('a person who signs in at a computer is asked for a name, also after another one who has signed out there', async () => {
+test('a person who signs in at a computer gets neither the name nor the unsent words of the one who signed out there', async () => {
   const desk = await start('shared desk');
+  const unsent = () => desk.evaluate<string>(`document.getElementById('chatInput').value`);
+  const signsOut = async () => {
+    await desk.evaluate(`document.querySelector('.account-button').click()`);
+    await desk.clicks('Sign out');
+    await desk.clicks('Close and sign out');
+    await desk.sees('Signed out.');
+  };
   await desk.signsIn(FIRST);
   await desk.startsRoom('Ben', 'Chess club');
   await desk.write('Your move');
   await desk.sees('Your move');
-  await desk.evaluate(`document.querySelector('.account-button').click()`);
-  await desk.clicks('Sign out');
-  await desk.clicks('Close and sign out');
-  await desk.sees('Signed out.');
+  await desk.fills('Message', 'I never liked Eve');
+  await signsOut();
 
   await desk.signsIn(NEXT);
   await desk.clicks('Chess club');
   await desk.fills('Your name', 'Eve');
   await desk.clicks('Continue with your Nostr account');
   await desk.sees('1 here');
+  expect(await unsent()).toBe('');
+  await signsOut();
+
+  await desk.signsIn(FIRST);
+  await desk.clicks('Chess club');
+  await desk.clicks('Continue as Ben');
+  await expect.poll(unsent).toBe('I never liked Eve');
+  // the program would ask about unsent words
+  await desk.fills('Message', '');
   await desk.close();
 });

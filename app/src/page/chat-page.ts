@@ -227,7 +227,7 @@ export function createChatPage(needs: ChatPageNeeds) {
     // another persona has other rooms, and asks for the link on screen as who they are
     const askAgain = address.leaveForNow();
     void before.close();
-    composer.writeAs(next.pubkey, before.pubkey);
+    composer.writeAs(next.pubkey, false);
     try {
       begin(next);
     } catch (error) {
@@ -237,6 +237,10 @@ export function createChatPage(needs: ChatPageNeeds) {
     }
     askAgain();
   });
+  // where all accounts share their rooms, nobody gets the words of the one before
+  const writeAsAccount = () => composer.writeAs(person().pubkey, true);
+  people.account.onChange(writeAsAccount);
+  writeAsAccount();
   people.account.onChange(drawMainPane);
   const goHomeAs = () => home.routes.actAs(people.account.current?.signer ?? null);
   people.account.onChange(goHomeAs);

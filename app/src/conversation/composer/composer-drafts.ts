@@ -28,8 +28,11 @@ export interface ComposerDrafts {
   turnTo(conversation: string, subject: DraftSubject | null): void;
   /** Brings back what was left in a conversation, and from now on keeps there what is written. */
   keepIn(conversation: string, store: DraftStore): void;
-  /** Somebody else writes from now on. Those of `before` wait for their return. */
-  writeAs(writer: string | null, before: string | null): void;
+  /**
+   * Another person writes from now on, and what the one before has begun waits for their return. A guest who signs in and stays in the
+   * same rooms goes on with it, unless that would hide what waits for the account.
+   */
+  writeAs(writer: string | null, inSameRooms: boolean): void;
   /** The person has forgotten the room: nothing that they were writing there comes back. */
   forgetRoom(roomId: string): void;
   /** Something would end with the page: files, stickers, a correction, or a text that this device does not keep. */
@@ -51,6 +54,8 @@ const holds = (written: Written) => written.text !== '' || hasMore(written);
 
 export function createComposerDrafts(): ComposerDrafts {
   let own = createOwn();
+  /** Null is a guest. */
+  let writer: string | null = null;
   const ofOthers = new Map<string | null, Own>();
 
   const of = (conversation: string) => own.drafts.get(conversation) ?? EMPTY;
@@ -88,9 +93,15 @@ export function createComposerDrafts(): ComposerDrafts {
         change(conversation, { text, picked, subject: reply && subjectOf(reply) });
       } else if (!isEmpty) change(conversation, {});
     },
-    writeAs(writer, before) {
-      ofOthers.set(before, own);
-      own = ofOthers.get(writer) ?? createOwn();
+    writeAs(next, inSameRooms) {
+      if (next === writer) return;
+      const waiting = ofOthers.get(next);
+      ofOthers.delete(next);
+      if (writer !== null || waiting || !inSameRooms) {
+        ofOthers.set(writer, own);
+        own = waiting ?? createOwn();
+      }
+      writer = next;
     },
     forgetRoom(roomId) {
       for (const kept of [own.drafts, own.stores]) {

@@ -10,7 +10,7 @@ import { EMPTY_TRAY } from '../../files/attach/file-tray.ts';
 import { listenForFiles } from '../../files/attach/listen-for-files.ts';
 import type { DraftSubject, MessageDraft } from '../send/message-draft.ts';
 import type { TextLimit } from '../send/message-text.ts';
-import { createComposerDrafts, type Draft } from './composer-drafts.ts';
+import { type ComposerDrafts, createComposerDrafts, type Draft } from './composer-drafts.ts';
 import { drawComposer } from './composer-view.tsx';
 import type { DraftStore } from './draft-store.ts';
 import { lengthNote } from './length-note.ts';
@@ -21,10 +21,11 @@ import { writeAtCaret } from './write-at-caret.ts';
 /** The page's message box, with what is being written in each conversation. */
 export interface Composer {
   /**
-   * Another person writes from now on. They have drafts of their own, in the same rooms too; those of `before` wait for their
-   * return. Null is a visitor. Call it while no conversation is on screen.
+   * Another person writes from now on. They have drafts of their own, in the same rooms too; those of the one before wait for their
+   * return. Only a guest who signs in and keeps their rooms goes on with what they have begun. Null is a visitor. Call it while no
+   * conversation is on screen.
    */
-  writeAs(writer: string | null, before: string | null): void;
+  writeAs: ComposerDrafts['writeAs'];
   /** What is being written in a conversation, whether it is on screen or not. */
   draft(conversation: string): MessageDraft;
   /** Puts a conversation's draft into the box, and says what can be done with it there. */
@@ -154,8 +155,8 @@ export function createComposer(form: HTMLFormElement, picker: Pick<ChatArtPicker
   }
 
   return {
-    writeAs(writer, before) {
-      drafts.writeAs(writer, before);
+    writeAs(writer, inSameRooms) {
+      drafts.writeAs(writer, inSameRooms);
       fillBox();
     },
     draft: (conversation) => ({

@@ -130,3 +130,26 @@ test('what is being written in a room ends when its person forgets the room', ()
   drafts.change('here', { text: '' });
   expect(drafts.mayBeLost).toBe(false);
 });
+
+test('people who take turns at a computer find their own words, and a guest who signs in goes on with theirs', () => {
+  const drafts = createComposerDrafts();
+  const turns = [
+    [ANN, '', 'from Ann'],
+    [null, '', ''],
+    [ANN, 'from Ann', 'from Ann'],
+    [null, '', 'from a guest'],
+    [ADA, 'from a guest', 'from Ada'],
+    [null, '', ''],
+    [ANN, 'from Ann', ''],
+    [ADA, 'from Ada', ''],
+  ] as const;
+  for (const [writer, left, text] of turns) {
+    drafts.writeAs(writer, true);
+    expect(drafts.of('here').text).toBe(left);
+    drafts.change('here', { text });
+  }
+  drafts.writeAs(null, false);
+  drafts.change('here', { text: 'from a guest' });
+  drafts.writeAs('d'.repeat(64), false);
+  expect(drafts.of('here').text).toBe('');
+});
