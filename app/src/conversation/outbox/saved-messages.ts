@@ -51,7 +51,13 @@ export type OtherWindows = {
 /** The saved text of each message by its id. */
 type Entries = Map<string, string>;
 
-export function createSavedMessages(store: PersonStore, lock: Lock, roomId: string): SavedMessages {
+/** A message for which `isOthers` is true waits for another person who uses this device. */
+export function createSavedMessages(
+  store: PersonStore,
+  lock: Lock,
+  roomId: string,
+  isOthers: (message: SavedMessage) => boolean = () => false,
+): SavedMessages {
   const key = `quendle.pending.${roomId}`;
   /** This window's messages as they were saved when it last looked. */
   let known: Entries = new Map();
@@ -90,7 +96,7 @@ export function createSavedMessages(store: PersonStore, lock: Lock, roomId: stri
           if (known.has(id) || (areAtRest && seen.get(id) !== text)) continue;
           // What this version cannot read stays where it is, for the version that wrote it.
           const message = readSavedMessage(parseJson(text));
-          if (!message || found.length >= most) continue;
+          if (!message || isOthers(message) || found.length >= most) continue;
           // only the window that sends it has its files
           if (areAtRest && message.storage) continue;
           known.set(id, text);

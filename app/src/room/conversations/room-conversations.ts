@@ -16,7 +16,7 @@ import { keysOf } from '../../conversation/oneself.ts';
 import { type OpenConversation, openConversation } from '../../conversation/open-conversation.ts';
 import { followOtherWindows } from '../../conversation/outbox/follow-other-windows.ts';
 import { createOutbox, type Outbox } from '../../conversation/outbox/outbox.ts';
-import { createSavedMessages } from '../../conversation/outbox/saved-messages.ts';
+import { createSavedMessages, type SavedMessage } from '../../conversation/outbox/saved-messages.ts';
 import type { GiveTask } from '../../conversation/send/message-actions.ts';
 import { restoreOutbox } from '../../conversation/send/restore-outbox.ts';
 import { withAccess } from '../../conversation/send/send-access.ts';
@@ -92,7 +92,7 @@ export function roomConversations(
   // what relays have leaves it once it is in the archive: the program may end before that
   const outbox = createOutbox({
     clock,
-    saved: createSavedMessages(records, page.lock, roomId),
+    saved: createSavedMessages(records, page.lock, roomId, isOthers),
     connected: () => transport.connected,
     route: () => transport.ownRelay ?? null,
     waitsFor: () => (session.isBehind ? KEY_HOLD : (waitsFor?.() ?? null)),
@@ -162,6 +162,13 @@ export function roomConversations(
     opened.set(name, made);
     room.onClose(conversation.log.onChange(() => void settleArrived(conversation)));
     return made;
+  }
+
+  /** Accounts that share their rooms on this device have one record of unsent messages. Each sends its own. */
+  function isOthers({ channel, event }: SavedMessage): boolean {
+    const { log, me, guest } = open(channel).conversation;
+    const writer = log.read(event)?.participant ?? me;
+    return writer !== me && writer !== guest;
   }
 
   /** What stands in the conversation is no unsent message any more. */

@@ -180,3 +180,19 @@ test('what was set aside for a correction stays in the box, below the message th
   await during(editPending(window.rows()[0]?.id ?? ''));
   expect([draft.subject, draft.text]).toEqual([null, 'And cake\nA long new text']);
 });
+
+test('an unsent message waits for its writer when somebody else opens the room at the same device', async () => {
+  const { clock, relay, device, during, reads } = await meet();
+  const ann = await device.openWindow();
+  ann.line.cut();
+  await during(ann.write('See you at six'));
+  await during(ann.leave());
+  const eve = await createAnnsDevice({ clock, relay }, device).openWindow();
+  await clock.pass(120_000);
+  expect([eve.rows(), reads()]).toEqual([[], []]);
+
+  await during(eve.leave());
+  await device.openWindow();
+  await clock.pass(60_000);
+  expect(reads()).toEqual(['See you at six']);
+});

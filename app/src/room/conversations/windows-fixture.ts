@@ -40,11 +40,13 @@ const attach = () => ({ finish: async () => true, addText: () => false, pause() 
 const never = new Promise<never>(() => {});
 const WAY_MS = 20;
 
-/** Ann's device, on which she has the room open in as many windows as she likes. It stays when they are gone. */
-export function createAnnsDevice(world: World) {
+/**
+ * Ann's device, on which she has the room open in as many windows as she likes. It stays when they are gone. Another person who uses it
+ * has the same `device`.
+ */
+export function createAnnsDevice(world: World, device = createStorage()) {
   const identity = localIdentity(generateDeviceKeys().secretKey);
   const { secretKey: deviceSk } = generateDeviceKeys();
-  const device = createStorage();
   const archive = createMemoryArchive();
   /** Full for the archive alone. */
   const disk = { isFull: false };
