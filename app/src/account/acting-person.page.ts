@@ -17,7 +17,7 @@ type Opened = { readonly ownRelays: ActingPersonNeeds['ownRelays']; readonly sea
 /** A window of the program, for whoever acts in it. */
 function openWindow(device = createMemoryStore(), { ownRelays = () => [], search = '' }: Partial<Opened> = {}) {
   const menu = document.body.appendChild(document.createElement('div'));
-  const location = { origin: APART.origin, pathname: '/', search, hash: '' };
+  const location = { origin: APART.origin, pathname: '/', search, hash: '', reload: vi.fn() };
   const history = { replaceState: vi.fn() };
   const window = Object.assign(new EventTarget(), { location, history, document }) as unknown as Window;
   const people = createActingPerson({
@@ -53,7 +53,7 @@ function openWindow(device = createMemoryStore(), { ownRelays = () => [], search
       startAnew: none,
     }),
   });
-  return { menu, window, history, people };
+  return { menu, window, location, history, people };
 }
 
 const signInDialog = () => document.querySelector<HTMLDialogElement>('#obrin-login-dialog');
@@ -106,4 +106,20 @@ test('a person who gets a list of rooms of their own in one window has it in the
   expect(people.current.name()).toBe('Ann');
   people.current.rename('Ann at work');
   expect(personName(createPersonStore(device, pubkey), pubkey)).toBe('Ann at work');
+});
+
+test('a person who signs out in one window is signed out in the others, where somebody else may be by then', async () => {
+  const device = createMemoryStore();
+  const remember = (byte: string) =>
+    createAccountMemory(createDeviceStore(device), createMemoryStore()).write(
+      { pubkey: byte.repeat(32), method: 'nip07' },
+      true,
+    );
+  remember('cd');
+  const others = openWindow(device);
+  remember('ab');
+  const [one, two] = [openWindow(device), openWindow(device)];
+  one.people.actions.signOut();
+  await expect.poll(() => two.location.reload.mock.calls.length).toBe(1);
+  expect([one, others].map(({ location }) => location.reload.mock.calls.length)).toEqual([0, 0]);
 });

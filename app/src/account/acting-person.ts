@@ -269,7 +269,10 @@ export function createActingPerson(needs: ActingPersonNeeds): ActingPerson {
   function update(): void {
     if ((account.remembered?.pubkey ?? null) !== current.pubkey) needs.pictures.stop();
     draw();
-    if (account.busy) return;
+    if (account.busy) {
+      if (account.hasSignedOut && current.pubkey !== null) signedOut.postMessage(current.pubkey);
+      return;
+    }
     readNames().catch((error) => console.warn('The names of personas could not be read:', error));
     if (records.current() === current.records) {
       current.pubkey = account.remembered?.pubkey ?? null;
@@ -280,6 +283,14 @@ export function createActingPerson(needs: ActingPersonNeeds): ActingPerson {
     changed.tell(current, before);
   }
 
+  // somebody else may come to this computer, and would go on as the person in another window
+  const signedOut = new BroadcastChannel('quendle.signed-out');
+  signedOut.addEventListener('message', ({ data }) => {
+    const { remembered } = account;
+    if (remembered === null || remembered.pubkey !== data) return;
+    memory.forget(remembered);
+    window.location.reload();
+  });
   account.onChange(update);
   if (takeSignInRequest(window)) {
     // the signer of the last time may come back by itself
