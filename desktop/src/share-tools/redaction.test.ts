@@ -19,7 +19,7 @@ async function open(displays: readonly Display[] = [LEFT, RIGHT]) {
     send: (_channel, state) => void states.push(state),
     shell: {
       openScreen: async () => {},
-      displays: async () => displays,
+      displays: async () => [...displays],
       cursor: async () => ({ ...cursor }),
       onDisplays(changed) {
         displaysChange = changed;
@@ -109,6 +109,18 @@ test('no box is trusted for a while after the displays have changed', async () =
   expect(states.length - before).toBe(1);
   await clock.pass(800);
   expect(states.length - before).toBe(2);
+});
+
+test('covers find the right display, however late the engine hears of a change', async () => {
+  const displays = [LEFT];
+  const { clock, states, add, displaysChange } = await open(displays);
+  await add('a');
+  displaysChange();
+  await clock.pass(10_000);
+  displays[0] = RIGHT;
+  await clock.pass(600);
+  expect(states.at(-1)).toMatchObject({ displays: [{ id: '2' }] });
+  expect(states.at(-1)?.settleUntil).toBeGreaterThan(clock.nowMs());
 });
 
 test('the page learns what the person has chosen to share', async () => {

@@ -1,7 +1,7 @@
 import { isFiniteNumber } from '../../../lib/check.ts';
 import { clamp } from '../../../lib/clamp.ts';
 import type { CaptureSource, RedactionState } from '../../../lib/desktop-bridge.ts';
-import type { Clock } from '../../../lib/flow/clock.ts';
+import { type Clock, every } from '../../../lib/flow/clock.ts';
 import type { ChildWindow, Display, Off, Point, Rect, Shell } from '../shell/shell.ts';
 import {
   boxShape,
@@ -33,6 +33,7 @@ const ADDRESS = 'about:blank#quendle-redaction-box-';
 const ID = /^[a-z0-9-]{1,40}$/;
 /** The farthest that one press of an arrow key moves a box. */
 const LONGEST_NUDGE = 50;
+const LOOK_EVERY_MS = 500;
 
 /** The id of the box for which the page opens this address. */
 export function boxId(url: string): string | undefined {
@@ -72,6 +73,23 @@ export function createRedaction({ shell, clock, send }: RedactionNeeds): Redacti
     report();
   }
 
+  /**
+   * On a busy computer, the engine gives the displays from before for a while after a change. By those, the page would cover a place beside
+   * the box.
+   */
+  async function lookAgain(): Promise<void> {
+    const before = JSON.stringify(displays);
+    await look();
+    if (JSON.stringify(displays) !== before) settle.changed();
+  }
+
+  function watch(): Off {
+    const ends = [shell.onDisplays(() => void displaysChanged()), every(clock, LOOK_EVERY_MS, () => void lookAgain())];
+    return () => {
+      for (const end of ends) end();
+    };
+  }
+
   function attach(window: ChildWindow, id: string): void {
     if (boxes.has(id)) {
       window.close();
@@ -80,7 +98,7 @@ export function createRedaction({ shell, clock, send }: RedactionNeeds): Redacti
     const box: Box = { window, on: true, isPlaced: false, drag: null };
     const count = boxes.size;
     boxes.set(id, box);
-    stopWatching ??= shell.onDisplays(() => void displaysChanged());
+    stopWatching ??= watch();
     window.on('move', report);
     window.on('resize', () => {
       window.setShape(boxShape(window.bounds()));
