@@ -49,3 +49,26 @@ test('on a new computer a person finds the boards that they have made or joined,
   await annAnew.clicks('Revoke device');
   await annAnew.sees('Device revoked. The change reached your boards.');
 });
+
+test('a person who has only opened their board on a laptop reads there how to invite people from it, too', async () => {
+  const mia = await openBoards('mia');
+  await mia.makes('Garden');
+  await mia.sees('To do');
+  await mia.shares();
+  await mia.close();
+
+  const laptop = await openBoards('mia', 'mia-laptop');
+  await laptop.clicks('Find your boards');
+  await laptop.sees('Garden');
+  await laptop.clicks('Open');
+  await laptop.clicks('People');
+  await laptop.sees('then leave it on this device');
+  await laptop.clicks('Close');
+  await laptop.clicks('More board actions');
+  await laptop.clicks('Leave board…');
+  await laptop.clicks('Leave board');
+  await laptop.clicks('Find your boards');
+  await laptop.clicks('Recover keeper access');
+  await laptop.clicks('Recover on this device');
+  expect(await laptop.link()).toContain('join');
+});

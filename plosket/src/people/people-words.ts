@@ -43,6 +43,10 @@ export const keeperDeviceText = (name: string): string => {
   return `You look after ${board} from this device. If you lose it, nobody can remove people from ${board} or replace its link.`;
 };
 
+/** The keeper has only opened the board on this device. Their saved list may not lead back to it, so they need a copy before they leave. */
+export const otherDeviceText = (name: string): string =>
+  `You look after ${boardName(name)} from another device, where you can invite people and remove them. To do so here as well, export the board to be safe, then leave it on this device, and choose “Recover keeper access” under “Find your boards”.`;
+
 type Mode = BoardPeople['mode'];
 
 export const MODES: Readonly<Record<Mode, string>> = {

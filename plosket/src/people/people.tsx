@@ -9,6 +9,7 @@ import {
   MODES,
   NEWCOMERS,
   ONLY_YOU,
+  otherDeviceText,
   personLine,
   removePersonQuestion,
   UNREADABLE,
@@ -72,6 +73,7 @@ export function PeoplePage({ pages }: PageProps) {
         />
       </div>
       {kept && <p class="hint">{keeperDeviceText(board.name)}</p>}
+      {!kept && facts.people.isKeeper && <p class="hint">{otherDeviceText(board.name)}</p>}
     </>
   );
 }
