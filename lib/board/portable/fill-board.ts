@@ -5,7 +5,7 @@ import { addColumn, archiveColumn } from '../document/columns.ts';
 import { addLabel, archiveLabel } from '../document/labels.ts';
 import { addBoardView, initMeta } from '../document/meta.ts';
 import { byOrder } from '../document/order-keys.ts';
-import type { PortableCard } from './format.ts';
+import type { PortableBoardExport, PortableCard } from './format.ts';
 import type { ImportRequest } from './import-request.ts';
 import { writeImportedComments } from './imported-comments.ts';
 
@@ -45,9 +45,16 @@ function fillCard(board: BoardDocument, card: PortableCard, imported: Imported):
   }
   const createdAt = board.clock.nowMs();
   // comments of one moment would come in any order
-  for (const [index, comment] of writeImportedComments(card, source.board.id).entries()) {
+  const history = card.history.map((entry) => ({ ...entry, author: withName(entry.author, source.members) }));
+  for (const [index, comment] of writeImportedComments({ ...card, history }, source.board.id).entries()) {
     addComment(board, id, person, comment, createdAt + index);
   }
+}
+
+/** The new board knows the members of the old one by their keys alone. Exports of other programs write authors in this way, too. */
+function withName(author: string, members: PortableBoardExport['members']): string {
+  const name = members.find(({ id }) => id === author)?.name;
+  return name ? `${name} (${author})` : author;
 }
 
 function newId(ids: Readonly<Record<string, string>>, id: string): string {

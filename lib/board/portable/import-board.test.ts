@@ -69,6 +69,16 @@ function createImporter() {
   };
 }
 
+test('what the members of an exported board said is under their names on the new board', async () => {
+  const ann = 'f'.repeat(64);
+  const said = (id: string, author: string) => ({ id, author, text: 'Soon', at: 1000, kind: 'comment' });
+  const history = [said('1', ann), said('2', 'e'.repeat(64)), said('3', 'Maria (5f1a)')];
+  const importer = createImporter();
+  const board = importer.read(await importer.import(exportWith({ cards: [cardWith({ history, files: [] })] })));
+  const authors = board.records[0]?.comments.map(({ text }) => /source author: (.*?);/.exec(text)?.[1]);
+  expect(authors).toEqual([`Ann (${ann})`, 'e'.repeat(64), 'Maria (5f1a)', undefined]);
+});
+
 test('an export becomes a board of its own, whose history says where it is from', async () => {
   const ann = createImporter();
   const cards = [cardWith(), cardWith({ id: 'old', order: '0', assignees: ['ben'], archived: true, labels: [] })];
