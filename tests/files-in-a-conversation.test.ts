@@ -92,3 +92,44 @@ test('files arrive with their message and open; what a server refuses goes to th
   expect(files.blobs.size).toBe(2);
   await Promise.all([ada.close(), ann.close()]);
 });
+
+/** How many files this device has copies of. */
+const COPIES = `new Promise((done, failed) => {
+  const opening = indexedDB.open('quendle-kept-files-v1');
+  opening.onerror = failed;
+  opening.onsuccess = () => {
+    const counting = opening.result.transaction('envelopes').objectStore('envelopes').count();
+    opening.result.close();
+    counting.onsuccess = () => done(counting.result);
+  };
+})`;
+
+test('photos that people have sent or opened stay when their server drops them, until they forget the room', async () => {
+  const [ada, ann] = await Promise.all([start('ada-2'), start('ann-2')]);
+  await ada.startsRoom('Ada', 'Boats');
+  await ann.joins(await ada.invites(), 'Ann');
+  await ada.sees('2 here');
+  answerUpload = () => undefined;
+  await ada.chooses('garden.jpg');
+  await ada.write('For you');
+  await ada.clicks('Send it to 127.0.0.1');
+  await ada.clicks('Send');
+  const opensPhoto = async (person: typeof ann) => {
+    await person.clicks('Open garden.jpg');
+    const width = () => person.evaluate(`document.querySelector('.picture > img')?.naturalWidth`);
+    await expect.poll(width).toBeGreaterThan(0);
+  };
+  await opensPhoto(ann);
+  await Promise.all([ada.close(), ann.close()]);
+  files.blobs.clear();
+
+  for (const name of ['ada-2', 'ann-2']) {
+    const later = await start(name);
+    await later.clicks('Boats');
+    await opensPhoto(later);
+    expect(await later.evaluate(COPIES)).toBe(1);
+    for (const press of ['Menu for Boats', 'Forget room…', 'Forget room']) await later.clicks(press);
+    await expect.poll(() => later.evaluate(COPIES)).toBe(0);
+    await later.close();
+  }
+});

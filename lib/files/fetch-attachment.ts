@@ -31,6 +31,8 @@ export async function fetchAttachment(
 ): Promise<OpenedFile<Blob> & { readonly envelope: Blob }> {
   if (!/^https:/i.test(url)) throw new Error('An attachment can only be fetched over https.');
   const response = await fetch(url, {
+    // the engine's own copy would outlast the room on this device
+    cache: 'no-store',
     redirect: 'follow',
     credentials: 'omit',
     referrerPolicy: 'no-referrer',

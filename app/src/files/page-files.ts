@@ -1,4 +1,5 @@
 import type { AttachmentRef } from '../../../lib/chat/attachments.ts';
+import type { ChatMessage } from '../../../lib/chat/message.ts';
 import { sweepUploadSpool } from '../../../lib/files/upload-spool.ts';
 import { countWindows } from '../../../lib/storage/open-windows.ts';
 import type { Question } from '../../../lib/ui/action-dialog.tsx';
@@ -16,6 +17,7 @@ import type { UploadHolds } from './group-storage/upload-holds.ts';
 import { createWaitingFiles, type WaitingFiles } from './group-storage/waiting-files.ts';
 import { isPrivateFile, type PrivateFiles } from './private-files.ts';
 import { createDesktopViewer } from './received/desktop-viewer.ts';
+import { forgetRetracted } from './received/forget-retracted.ts';
 import { createFrameViewer } from './received/frame-viewer.tsx';
 import { createOwnServer } from './received/own-server.ts';
 import { createReceivedFile } from './received/received-file.ts';
@@ -45,6 +47,8 @@ export type RoomFiles = {
   attach(draft: AttachNeeds['draft']): AttachFlow;
   /** Opens received files. */
   readonly receive: ReceiveFile;
+  /** To be called with all messages of a conversation when these change. */
+  heard(messages: readonly ChatMessage[]): void;
 };
 
 /** The page has enough to do while it starts. */
@@ -90,8 +94,10 @@ export function createPageFiles(
   return (room, storage, holds) => {
     const { page, say, person, session } = room;
     const { roomId } = session;
+    const kept = page.keptFiles.of(roomId);
     const waiting = createWaitingFiles({ roomId, records: person.records, holds, storage });
     const asked = {
+      kept,
       fetchFromGroup(attachment: AttachmentRef, signal: AbortSignal) {
         const { url, sha256 } = attachment;
         if (isPrivateFile(attachment)) return privateFiles.download(roomId, attachment);
@@ -133,6 +139,7 @@ export function createPageFiles(
       onChange: (listener) => storage?.onChange(listener) ?? (() => {}),
       attach: (draft) => attach(room, { storage, holds, waiting }, draft),
       receive: received.receive,
+      heard: forgetRetracted(kept),
     };
   };
 }

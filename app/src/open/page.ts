@@ -1,4 +1,5 @@
 import type { Endpoints } from '../../../lib/config/endpoints.ts';
+import type { KeptFileStore } from '../../../lib/files/kept-files.ts';
 import type { Clock } from '../../../lib/flow/clock.ts';
 import type { Listeners } from '../../../lib/flow/listeners.ts';
 import type { Lock, LockIfFree } from '../../../lib/flow/lock.ts';
@@ -51,6 +52,8 @@ export type Page = {
   readonly dialogs: DialogQueue;
   /** Records that grow with use, by account. */
   readonly largeRecords: LargeRecordStore;
+  /** Copies of files, by room. */
+  readonly keptFiles: KeptFileStore;
   /** The program's own relays. */
   readonly defaultRelays: readonly string[];
   /** Where people's public profiles and lists are looked up. */

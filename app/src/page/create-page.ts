@@ -1,4 +1,5 @@
 import { type Endpoints, PUBLIC_WEB_HOST } from '../../../lib/config/endpoints.ts';
+import { createKeptFileStore } from '../../../lib/files/kept-files.ts';
 import type { Clock } from '../../../lib/flow/clock.ts';
 import { createListeners } from '../../../lib/flow/listeners.ts';
 import { offer } from '../../../lib/flow/parts.ts';
@@ -128,6 +129,7 @@ export function createPage(needs: PageNeeds, { routes }: WindowHome, isVerifiedB
     linkBase: LINK_BASE,
     webOrigin: webOriginOf(window.location.origin, endpoints?.host),
     largeRecords,
+    keptFiles: createKeptFileStore({ clock }),
     seconds: createSecondHand(clock),
     archives: createRoomArchives(archive, store, clock),
     stage,

@@ -64,7 +64,7 @@ export function createAttachToRoom({ store, clock, fileServers, window, ...needs
         });
 
   function createUploads(room: OpenRoom, { storage, holds }: GroupFiles): UploadFile {
-    const { session, transport } = room;
+    const { page, session, transport } = room;
     const { roomId } = session;
     const { records } = room.person;
     const needsOfBoth = {
@@ -85,6 +85,7 @@ export function createAttachToRoom({ store, clock, fileServers, window, ...needs
           wipe(deviceSk);
         }
       },
+      keep: page.keptFiles.of(roomId).keep,
       publish: room.access?.policy?.quiet ? null : (event) => transport.publish(event),
       endsAt: room.access?.endsAt ?? null,
       allows(origin) {

@@ -14,6 +14,7 @@ function prepare({ allows = true, answers = true } = {}) {
   const deviceSk = newSecretKey();
   const stored: Blob[] = [];
   const remember = vi.fn();
+  const keep = vi.fn(async () => {});
   const publish = vi.fn(async (_: NostrEvent): Promise<unknown> => null);
   const server: typeof fetch = async (_, { body, headers } = {}) => {
     stored.push(body as Blob);
@@ -25,6 +26,7 @@ function prepare({ allows = true, answers = true } = {}) {
     clock: createFakeClock(),
     endsAt: ENDS_AT,
     remember,
+    keep,
     publish,
     clean: async () => new File(['clean'], 'letter.txt', { type: 'text/plain' }),
     createSpool: async () => createMemorySpool(),
@@ -33,16 +35,17 @@ function prepare({ allows = true, answers = true } = {}) {
     allows: () => allows,
   });
   const order = { origin, signal: new AbortController().signal, onProgress() {} };
-  return { stored, remember, publish, send: () => upload(new File(['with a name in it'], 'letter.txt'), order) };
+  return { stored, remember, keep, publish, send: () => upload(new File(['with a name in it'], 'letter.txt'), order) };
 }
 
-test('what goes out is the cleaned file, encrypted, and its event ends with the room', async () => {
-  const { send, stored, remember, publish } = prepare();
+test('what goes out, and stays on this device, is the cleaned file, encrypted, and its event ends with the room', async () => {
+  const { send, stored, remember, keep, publish } = prepare();
   const attachment = await send();
   const [envelope] = stored;
   const { source } = await openEnvelopeBlob(envelope as Blob, attachment.key);
   expect(await source.text()).toBe('clean');
   expect(remember).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ sha256: attachment.sha256 }));
+  expect(keep).toHaveBeenCalledExactlyOnceWith(attachment.sha256, envelope);
   const [event] = publish.mock.lastCall ?? [];
   expect([event?.id, event && tagValue(event, 'expiration')]).toEqual([attachment.event, String(ENDS_AT)]);
 });

@@ -33,6 +33,8 @@ export type UploadNeeds = SealNeeds & {
   readonly endsAt: Seconds | null;
   /** Whether the person still sends files to this server. */
   allows(origin: string): boolean;
+  /** Keeps a copy on this device. Never rejects. */
+  keep(sha256: string, envelope: Blob): Promise<void>;
   /** So that the file can be deleted from its server one day. */
   remember(upload: { readonly url: string; readonly sha256: string }): void;
 };
@@ -69,8 +71,8 @@ export function createUpload(needs: UploadNeeds): SendToServer {
       const upload = await send(sealed);
       needs.remember(upload);
       signal.throwIfAborted();
-      const event = await announce(upload);
       const { name, type, sha256, key } = sealed;
+      const [event] = await Promise.all([announce(upload), needs.keep(sha256, sealed.envelope)]);
       return { url: upload.url, sha256, key, name, type, size: sealed.envelope.size, ...(event && { event }) };
     } finally {
       await sealed.dispose();

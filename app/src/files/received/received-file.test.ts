@@ -14,7 +14,7 @@ const PNG = new Uint8Array([...Buffer.from('\x89PNG\r\n\x1a\n', 'latin1'), ...ne
 type Given = { readonly bytes: Uint8Array; readonly name: string; readonly type: string };
 
 /** A file in a message, the server that has it, and the desktop program's viewer. */
-function receive(file: Given, answer?: () => Response, host = 'files.example') {
+function receive(file: Given, answer?: () => Response | undefined, host = 'files.example') {
   const { envelope, sha256, key, name, type } = sealEnvelope(file.bytes, file);
   const bridge = {
     beginAttachment: vi.fn<QuendleDesktop['beginAttachment']>(async () => 'viewer'),
@@ -27,6 +27,7 @@ function receive(file: Given, answer?: () => Response, host = 'files.example') {
   const decodePicture = vi.fn<DecodePicture>(async () => null);
   const clock = createFakeClock();
   const body = new Uint8Array(envelope);
+  const copies = new Map<string, Blob>();
   const received = createReceivedFile(
     {
       confirm,
@@ -37,12 +38,16 @@ function receive(file: Given, answer?: () => Response, host = 'files.example') {
       decodePicture,
       clock,
       fetchFromGroup: () => null,
+      kept: {
+        get: async (hash) => copies.get(hash) ?? null,
+        keep: async (hash, envelope) => void copies.set(hash, envelope),
+      },
       fetch: async () => answer?.() ?? new Response(body),
     },
     { attachment: { url: `https://${host}/${sha256}`, sha256, key, name, type }, sender: 'Ann' },
     () => {},
   );
-  return { received, bridge, decodePicture, clock, confirm, save, keep, sha256 };
+  return { received, bridge, decodePicture, clock, confirm, save, keep, sha256, copies };
 }
 
 test('a picture that can stand in its message opens no window before it is pressed', async () => {
@@ -139,6 +144,24 @@ test.each([
   const { received } = receive({ bytes: Buffer.from('hello'), name: 'a.txt', type: 'text/plain' }, answer);
   await received.open();
   expect(received.state).toEqual({ at: 'closed', problem: expect.stringMatching(sentence) });
+});
+
+test('a file opens again when its server has dropped it, and when only the copy on this device is damaged', async () => {
+  let isGone = false;
+  const answer = () => (isGone ? new Response(null, { status: 404 }) : undefined);
+  const note = { bytes: Buffer.from('hello'), name: 'a.txt', type: 'text/plain' };
+  const { received, sha256, copies } = receive(note, answer);
+  const opens = async () => {
+    await received.open();
+    expect(received.state).toMatchObject({ at: 'open', text: { text: 'hello' } });
+    received.close();
+  };
+  await opens();
+  isGone = true;
+  await opens();
+  isGone = false;
+  copies.set(sha256, new Blob(['damaged']));
+  await opens();
 });
 
 test('a file says at once when its server has closed', () => {

@@ -2,6 +2,7 @@ import type { AttachmentRef } from '../../../../lib/chat/attachments.ts';
 import { openEnvelopeBlob } from '../../../../lib/files/envelope-blob.ts';
 import { fetchAttachment } from '../../../../lib/files/fetch-attachment.ts';
 import { judgeIncomingFile } from '../../../../lib/files/judge-file.ts';
+import type { KeptFiles } from '../../../../lib/files/kept-files.ts';
 import { SNIFFED_BYTES } from '../../../../lib/files/sniff.ts';
 import type { Clock } from '../../../../lib/flow/clock.ts';
 import { messageOf } from '../../../../lib/message-of.ts';
@@ -15,6 +16,7 @@ export type ReceivedFileNeeds = {
   readonly fetch: typeof fetch;
   /** Fetches a file from one of the group's own computers; null for a file that lies elsewhere. */
   fetchFromGroup(attachment: AttachmentRef, signal: AbortSignal): Promise<Blob> | null;
+  readonly kept: Pick<KeptFiles, 'get' | 'keep'>;
   readonly viewer: AttachmentViewer;
   readonly decodePicture: DecodePicture;
   readonly clock: Pick<Clock, 'later'>;
@@ -86,7 +88,7 @@ const MOST_COPIED_BYTES = 4 * 1_048_576;
 const STOP_AFTER_MS = 300;
 
 export function createReceivedFile(
-  { fetch, fetchFromGroup, viewer, decodePicture, clock, confirm, save, copy, ownServer }: ReceivedFileNeeds,
+  { fetch, fetchFromGroup, kept, viewer, decodePicture, clock, confirm, save, copy, ownServer }: ReceivedFileNeeds,
   { attachment, sender }: { readonly attachment: AttachmentRef; readonly sender: string },
   onChange: () => void,
 ): ReceivedFile {
@@ -107,11 +109,19 @@ export function createReceivedFile(
   async function fetchIt(signal: AbortSignal) {
     const inGroup = fetchFromGroup(attachment, signal);
     if (inGroup) return openEnvelopeBlob(await inGroup, attachment.key, { signal });
-    return fetchAttachment(attachment, {
+    const { sha256, key } = attachment;
+    const copy = await kept.get(sha256);
+    // the server may still have a file whose copy is damaged
+    const opened = copy && (await openEnvelopeBlob(copy, key, { signal }).catch(() => null));
+    signal.throwIfAborted();
+    if (opened) return opened;
+    const fetched = await fetchAttachment(attachment, {
       fetch,
       signal,
       onProgress: (bytes, length) => goOn(signal, { done: length && bytes / length }),
     });
+    void kept.keep(sha256, fetched.envelope);
+    return fetched;
   }
 
   async function load(signal: AbortSignal): Promise<OpenedAttachment> {

@@ -35,6 +35,7 @@ const NO_FILES = {
     pause() {},
   }),
   receive: () => expect.fail('no message has a file'),
+  heard() {},
   waiting: { reason: () => null, onChange: () => () => {} },
 } as unknown as RoomFiles;
 

@@ -161,6 +161,7 @@ export function roomConversations(
     });
     opened.set(name, made);
     room.onClose(conversation.log.onChange(() => void settleArrived(conversation)));
+    room.onClose(conversation.log.onChange(files.heard));
     return made;
   }
 

@@ -136,7 +136,11 @@ export function createAnnsDevice(world: World, device = createStorage()) {
         const joined = { session, transport: line.transport };
         room.enter(joined);
         const conversations = roomConversations(openRoom(room, joined, person, page), {
-          files: { attach, waiting: waitingFiles(roomId, records, { holds, storage }) } as unknown as RoomFiles,
+          files: {
+            attach,
+            heard() {},
+            waiting: waitingFiles(roomId, records, { holds, storage }),
+          } as unknown as RoomFiles,
           composer: { draft: (key) => draftOf(drafts, key) },
           photos: createRoomPhotos(session, createParticipantPhotos(records)),
           news: () => ({ hasRead: true, first: () => null }),

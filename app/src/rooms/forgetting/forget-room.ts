@@ -138,7 +138,7 @@ export function createRoomForgetting(needs: RoomForgettingNeeds): RoomForgetting
  * room that is open here.
  */
 export const forgettingInWindow =
-  ({ storage, archives, largeRecords, nodes, clock, relays }: Page, close: RoomForgettingNeeds['close']) =>
+  ({ storage, archives, largeRecords, keptFiles, nodes, clock, relays }: Page, close: RoomForgettingNeeds['close']) =>
   (records: PersonStore, account: RoomForgettingNeeds['account']): RoomForgetting =>
     createRoomForgetting({
       storage,
@@ -148,6 +148,7 @@ export const forgettingInWindow =
         async forgetRoom(roomId) {
           await archives.forgetRoom(roomId);
           await largeRecords.forgetAccount(roomId);
+          await keptFiles.forget(roomId);
         },
       },
       collections: {

@@ -1,0 +1,27 @@
+import { expect, test, vi } from 'vitest';
+import type { ChatMessage } from '../../../../lib/chat/message.ts';
+import { forgetRetracted } from './forget-retracted.ts';
+
+const say = (participant: string, id: string, more: Partial<ChatMessage> = {}) =>
+  ({ participant, id, text: id, sentAt: 1, ...more }) as ChatMessage;
+
+const files = (...hashes: readonly string[]) => ({
+  attachments: hashes.map((sha256) => ({ sha256, key: '', url: `https://files.example/${sha256}` })),
+});
+
+test('what people take back leaves this device, also when the message itself comes later, and nothing else does', () => {
+  const forget = vi.fn(async () => {});
+  const heard = forgetRetracted({ forget });
+  const forgotten = () => forget.mock.calls.flat().splice(0);
+  const photos = say('ann', 'photos', files('garden', 'tea'));
+  const film = say('ann', 'film', files('trip'));
+  const corrected = say('ann', 'corrected', { replaces: 'photos', ...files('garden') });
+  const retracted = say('ann', 'retracted', { retracts: 'film' });
+
+  heard([photos, say('ben', 'not his', { retracts: 'photos' }), corrected, retracted]);
+  expect(forgotten()).toEqual(['tea']);
+  heard([film, photos, corrected, retracted]);
+  expect(forgotten()).toEqual(['tea', 'trip']);
+  heard([film, photos, corrected, retracted, say('ben', 'thanks')]);
+  expect(forget).toHaveBeenCalledTimes(2);
+});

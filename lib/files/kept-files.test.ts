@@ -1,0 +1,52 @@
+import { expect, test } from 'vitest';
+import { createFakeClock } from '../../testing/fake-clock.ts';
+import { createKeptFileStore } from './kept-files.ts';
+
+let stores = 0;
+
+/** A device that has room for 100 bytes of files. */
+function createDevice() {
+  const clock = createFakeClock();
+  const databaseName = `kept-files-${stores++}`;
+  const start = () => createKeptFileStore({ clock, databaseName, quota: async () => 1000 });
+  return { clock, start };
+}
+
+test('files outlast the program, and the one that was not opened for the longest time makes room', async () => {
+  const { clock, start } = createDevice();
+  const first = start().of('room');
+  for (const [hash, size] of [
+    ['film', 101],
+    ['tea', 40],
+    ['garden', 40],
+  ] as const) {
+    await first.keep(hash, new Blob([hash.padEnd(size)]));
+    await clock.pass(1000);
+  }
+  const later = start().of('room');
+  expect(await (await later.get('tea'))?.text()).toBe('tea'.padEnd(40));
+  await later.keep('letter', new Blob(['letter'.padEnd(40)]));
+  const sizes = await Promise.all(
+    ['film', 'tea', 'garden', 'letter'].map(async (hash) => (await later.get(hash))?.size),
+  );
+  expect(sizes).toEqual([undefined, 40, undefined, 40]);
+});
+
+test('a forgotten place leaves nothing, not even a file that was still being written', async () => {
+  const store = createDevice().start();
+  const places = [['room'], ['ann', 'tea'], ['ann', 'trip'], ['ben', 'tea']];
+  const keep = (place: readonly string[]) => store.of(...place).keep('photo', new Blob(['photo']));
+  const left = async () => {
+    const found = await Promise.all(places.map((place) => store.of(...place).get('photo')));
+    return places.filter((_, index) => found[index]).map((place) => place.join());
+  };
+  await Promise.all(places.map(keep));
+  await store.forget('ann', 'tea');
+  expect(await left()).toEqual(['room', 'ann,trip', 'ben,tea']);
+  await store.forget('ann');
+  void keep(['room']);
+  await store.forget('room');
+  expect(await left()).toEqual(['ben,tea']);
+  await store.of('ben', 'tea').forget('photo');
+  expect(await left()).toEqual([]);
+});
