@@ -26,6 +26,33 @@ afterAll(async () => {
   await rm(folder, { recursive: true, force: true });
 });
 
+test('a photo on a card is there for those who have sent or opened it, although its server has dropped it', async () => {
+  const [ada, ben] = await Promise.all([openBoards('ada'), openBoards('ben-2')]);
+  await ada.makes('Boat trip');
+  await ada.adds('Add a card to To do', 'Life jackets');
+  await ben.joinsBoard(await ada.shares());
+  await ada.keepsFilesOn(server.url);
+  await ada.clicks('Life jackets');
+  await ben.clicks('Life jackets');
+  await ada.drops(join(folder, 'garden.jpg'));
+  const opensPhoto = async (person: typeof ada) => {
+    await person.clicks('Open garden.jpg');
+    const width = () => person.evaluate<number>(`document.querySelector('#file-preview img')?.naturalWidth`);
+    await expect.poll(width).toBeGreaterThan(0);
+  };
+  await opensPhoto(ben);
+  await Promise.all([ada.close(), ben.close()]);
+  server.blobs.clear();
+
+  for (const name of ['ada', 'ben-2']) {
+    const later = await openBoards(name);
+    await later.clicks('Boat trip');
+    await later.clicks('Life jackets');
+    await opensPhoto(later);
+    await later.close();
+  }
+});
+
 test('a file that a member drops on a card reaches the others, also when the program closes before a server has it', async () => {
   const [ann, ben] = await Promise.all([openBoards('ann'), openBoards('ben')]);
   await ann.makes('Summer party');

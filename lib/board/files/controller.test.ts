@@ -36,6 +36,25 @@ test('a file comes to its card, and back from there', async () => {
   expect(rows()).toEqual([]);
 });
 
+test('a file that was sent or opened here opens again when its servers have dropped it', async () => {
+  const ann = await createFilesDevice({});
+  const { blobs } = ann.servers[0] ?? {};
+  const { files, card, completions } = await ann.start();
+  const read = async () => (await files.read(card(), card().attachments[0]?.id ?? ''))?.text();
+  await files.attach(ann.cardId, [photo()]);
+  await expect.poll(() => completions).toEqual(['attached']);
+  const [sent] = [...(blobs ?? [])];
+  blobs?.clear();
+  await expect.poll(read).toBe('tea.png');
+
+  await ann.keptFiles.forget();
+  expect(await read()).toBeUndefined();
+  if (sent) blobs?.set(...sent);
+  expect(await read()).toBe('tea.png');
+  blobs?.clear();
+  await expect.poll(read).toBe('tea.png');
+});
+
 test('a file whose name begins with a dot keeps that name', async () => {
   const ann = await createFilesDevice({});
   const { files, card, rows } = await ann.start();
@@ -108,9 +127,9 @@ test('the others see a file as soon as one server has it, and that one is sent i
 function watchEnvelopes(hear: (count: number) => void): void {
   const { put } = IDBObjectStore.prototype;
   let count = 0;
-  const watch = vi.spyOn(IDBObjectStore.prototype, 'put').mockImplementation(function (this: IDBObjectStore, row) {
+  const watch = vi.spyOn(IDBObjectStore.prototype, 'put').mockImplementation(function (this: IDBObjectStore, row, key) {
     if ((row as { envelope?: unknown }).envelope) hear(++count);
-    return put.call(this, row);
+    return put.call(this, row, key);
   });
   onTestFinished(watch.mockRestore);
 }

@@ -1,3 +1,4 @@
+import type { KeptFiles } from '../../files/kept-files.ts';
 import { createListeners } from '../../flow/listeners.ts';
 import { isFull } from '../../storage/full-disk.ts';
 import { attachmentState } from '../document/card-details.ts';
@@ -18,6 +19,8 @@ export type AttachmentControllerNeeds = Pick<
 > & {
   /** What the engine says. Only words depend on it. */
   readonly isOnline: () => boolean;
+  /** This device's copies of files on the board. */
+  readonly kept: KeptFiles;
   /** Sends what waits on the board, without the pause for further edits. */
   sendNow(): void;
 };
@@ -69,7 +72,7 @@ const hasServer = ({ current }: AttachmentReadiness['servers']) =>
 
 /** The files of an open board. Brings what waits to its servers, for as long as the board is open. */
 export function createAttachmentController(needs: AttachmentControllerNeeds): AttachmentController {
-  const { session, person, clock, fetch, isOnline, sendNow } = needs;
+  const { session, person, clock, fetch, isOnline, kept, sendNow } = needs;
   const changed = createListeners('files on cards');
   const completed = createListeners<[WaitingFile, Completion]>('files on cards');
   const journal = createUploadJournal(session, person);
@@ -86,6 +89,7 @@ export function createAttachmentController(needs: AttachmentControllerNeeds): At
     onSending: changed.tell,
     onCompletion(file, completion) {
       completed.tell(file, completion);
+      if (completion === 'attached' || completion === 'partial') void kept.keep(file.file.hash, file.envelope);
       // the others are to see it now, but small files that follow each other go out together
       const isLast = journal.files.every(({ saved, failures }) => saved.length > 0 || failures.length > 0);
       if (isLast && jobs.size === 0) sendNow();
@@ -97,6 +101,7 @@ export function createAttachmentController(needs: AttachmentControllerNeeds): At
     clock,
     fetch,
     isOnline,
+    kept,
     signal: session.signal,
     readServers: async () => (await readiness()).servers,
     onChange: changed.tell,
@@ -205,6 +210,7 @@ export function createAttachmentController(needs: AttachmentControllerNeeds): At
       const text = `removed ${attached.name || 'a file'}`.slice(0, LONGEST_ACTIVITY_TEXT);
       const note = { authorPubkey: person, recordId: card.id, text };
       await session.dispatch({ type: 'removeAttachment', recordId: card.id, id }, note);
+      if (attached) await kept.forget(attached.hash).catch((error) => console.warn('boards: a copy stays:', error));
       return 'taken-off';
     },
     async read(card, id, signal) {

@@ -1,6 +1,7 @@
 import { onTestFinished } from 'vitest';
 import { createFakeClock } from '../../../testing/fake-clock.ts';
 import { type FilesOptions, startFiles } from '../../../testing/files.ts';
+import { createKeptFileStore } from '../../files/kept-files.ts';
 import { BOARD_RECORD_KIND } from '../encoding/kinds.ts';
 import type { BoardSession } from '../ports.ts';
 import { recordBody, signRecord } from '../record/record-fixture.ts';
@@ -11,6 +12,8 @@ import { BOARD, createMember } from '../wire/wire-fixture.ts';
 import { createAttachmentController } from './controller.ts';
 
 export type FilesDevice = Awaited<ReturnType<typeof createFilesDevice>>;
+
+let devices = 0;
 
 /** A device on a board with one card, and the file servers of that board. */
 export async function createFilesDevice(...options: readonly FilesOptions[]) {
@@ -31,6 +34,11 @@ export async function createFilesDevice(...options: readonly FilesOptions[]) {
   const servers = await Promise.all(options.map(startServer));
   const device = await createMemberDevice(1, 2, { servers: servers.map(({ url }) => url) }, clock);
   const { database, member, rows } = device;
+  const keptFiles = createKeptFileStore({
+    clock,
+    databaseName: `kept-files-${devices++}`,
+    quota: async () => 10 ** 12,
+  });
   const first = await device.open();
   const { id: status = '' } = await first.dispatch({ type: 'addColumn', name: 'To do' });
   const { id: cardId = '' } = await first.dispatch({ type: 'createRecord', input: { title: 'Tea', status } });
@@ -67,6 +75,7 @@ export async function createFilesDevice(...options: readonly FilesOptions[]) {
       fetch: request,
       fetchWithProgress: () => request,
       isOnline: () => isOnline,
+      kept: keptFiles.of(member.person, BOARD),
       sendNow: () => void sent.push(cardOf(session, cardId).attachments.length),
     });
     files.onCompletion((_file, completion) => completions.push(completion));
@@ -96,6 +105,7 @@ export async function createFilesDevice(...options: readonly FilesOptions[]) {
     start,
     startServer,
     rows,
+    keptFiles,
     waiting: () => rows((all) => all.device.startingWith('attachment:upload:')),
     /** The board's keeper has it use other servers. */
     async moveTo(current: readonly string[]) {

@@ -1,3 +1,4 @@
+import type { KeptFiles } from '../../files/kept-files.ts';
 import { downloadServers, type FileServers } from '../places/board-servers.ts';
 import type { AttachmentReference } from '../view.ts';
 import { type DownloadNeeds, downloadEnvelope, NoValidAttachmentError } from './download.ts';
@@ -5,6 +6,7 @@ import type { FileState } from './file-row.ts';
 import { openAttachment } from './seal.ts';
 
 type ReaderNeeds = Pick<DownloadNeeds, 'clock' | 'fetch' | 'signal'> & {
+  readonly kept: Pick<KeptFiles, 'get' | 'keep'>;
   readonly isOnline: () => boolean;
   readServers(): Promise<FileServers>;
   onChange(): void;
@@ -20,7 +22,7 @@ export type AttachmentReader = {
 };
 
 export function createAttachmentReader(needs: ReaderNeeds): AttachmentReader {
-  const { isOnline, readServers, onChange } = needs;
+  const { kept, isOnline, readServers, onChange } = needs;
   const states = new Map<string, FileState>();
 
   function show(id: string, state: FileState | null): void {
@@ -30,6 +32,11 @@ export function createAttachmentReader(needs: ReaderNeeds): AttachmentReader {
   }
 
   async function fetchFile(file: AttachmentReference, signal: AbortSignal): Promise<Blob | FileState> {
+    const copy = await kept.get(file.hash);
+    // servers may still have a file whose copy is damaged
+    const opened = copy && (await openAttachment(copy, file, signal).catch(() => null));
+    signal.throwIfAborted();
+    if (opened) return opened;
     const total = file.encryptedSize;
     let shown = 0;
     const onReceived = (received: number) => {
@@ -43,7 +50,9 @@ export function createAttachmentReader(needs: ReaderNeeds): AttachmentReader {
     if (servers.length === 0) return { kind: 'no-servers' };
     try {
       const envelope = await downloadEnvelope(file, servers, { ...needs, signal, onReceived });
-      return await openAttachment(envelope, file, signal);
+      const source = await openAttachment(envelope, file, signal);
+      void kept.keep(file.hash, envelope);
+      return source;
     } catch (error) {
       signal.throwIfAborted();
       if (!(error instanceof NoValidAttachmentError)) {

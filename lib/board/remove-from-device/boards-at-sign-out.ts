@@ -1,3 +1,4 @@
+import { createKeptFileStore } from '../../files/kept-files.ts';
 import type { Clock } from '../../flow/clock.ts';
 import type { Choice } from '../../ui/action-dialog.tsx';
 import { BOARDS_DATABASE } from '../store/schema.ts';
@@ -46,6 +47,7 @@ export function createBoardsAtSignOut(clock: Pick<Clock, 'nowMs'>): BoardsAtSign
     async remove(person) {
       const { database, removeSignedOutBoards } = await open();
       await removeSignedOutBoards({ database, clock, person }).finally(database.close);
+      await createKeptFileStore({ clock }).forget(person);
       const { forgetTasks } = await import('../agents/task-records.ts');
       await forgetTasks(person);
     },

@@ -9,6 +9,7 @@ import { isShared } from '../../../lib/board/session/installation.ts';
 import { type DeviceBoard, rememberBoardName } from '../../../lib/board/store/boards-here.ts';
 import { uploadsOf } from '../../../lib/board/waiting-files/waiting-file.ts';
 import { fetchWithProgress } from '../../../lib/files/fetch-with-progress.ts';
+import type { KeptFileStore } from '../../../lib/files/kept-files.ts';
 import { createLife } from '../../../lib/flow/life.ts';
 import { createListeners } from '../../../lib/flow/listeners.ts';
 import type { Lock } from '../../../lib/flow/lock.ts';
@@ -24,6 +25,7 @@ export type OpenBoardsNeeds = Omit<OpenBoard, 'boardId'> & {
   readonly locks: LockManager;
   readonly lock: Lock;
   readonly fetch: typeof fetch;
+  readonly keptFiles: KeptFileStore;
   readonly openRelays: OpenBoardRelays;
   readonly pace: RelayPace;
   readonly saved: Pick<SavedBoards, 'keep'>;
@@ -58,8 +60,8 @@ export type OpenBoards = {
 };
 
 export function createOpenBoards(needs: OpenBoardsNeeds): OpenBoards {
-  const { person, database, device, clock, locks, lock, fetch, openRelays, pace, saved, mayLetGo, restore, failed } =
-    needs;
+  const { person, database, device, clock, locks, lock, fetch, keptFiles } = needs;
+  const { openRelays, pace, saved, mayLetGo, restore, failed } = needs;
   const life = createLife();
   const boards = new Map<string, BoardHere>();
   const files = new Map<BoardSession, AttachmentController>();
@@ -75,6 +77,7 @@ export function createOpenBoards(needs: OpenBoardsNeeds): OpenBoards {
       fetch,
       fetchWithProgress,
       isOnline: () => boards.get(session.boardId)?.served?.isOnline() ?? navigator.onLine,
+      kept: keptFiles.of(person.pubkey, session.boardId),
       sendNow: () => boards.get(session.boardId)?.served?.sendNow(),
     });
     files.set(session, controller);
@@ -177,6 +180,7 @@ export function createOpenBoards(needs: OpenBoardsNeeds): OpenBoards {
       // another window may have it open, too
       const steal = ((name, work) => locks.request(name, { steal: true }, work)) as Lock;
       await removeBoardFromDevice({ database, clock, lock: steal }, { boardId, person: person.pubkey });
+      await keptFiles.forget(person.pubkey, boardId);
     },
     onNamed: named.add,
     async goOn(here) {

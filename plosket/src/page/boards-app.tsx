@@ -6,6 +6,7 @@ import { createRelayPace } from '../../../lib/board/relays/budget.ts';
 import { listDeviceBoards, UNTITLED } from '../../../lib/board/store/boards-here.ts';
 import { openPlosketDatabase } from '../../../lib/board/store/open-database.ts';
 import { wipe } from '../../../lib/crypto/bytes.ts';
+import { createKeptFileStore } from '../../../lib/files/kept-files.ts';
 import { type Attempt, runAttempt } from '../../../lib/flow/attempt.ts';
 import { type Clock, every } from '../../../lib/flow/clock.ts';
 import { createLife, type Life } from '../../../lib/flow/life.ts';
@@ -102,6 +103,7 @@ export async function startBoardsApp(
     locks,
     lock,
     fetch,
+    keptFiles: createKeptFileStore({ clock }),
     openRelays,
     pace,
     saved,
