@@ -104,7 +104,7 @@ const COPIES = `new Promise((done, failed) => {
   };
 })`;
 
-test('photos that people have sent or opened stay when their server drops them, until they forget the room', async () => {
+test('photos that their server drops stay with those who have sent or opened them, until they are retracted or the room is forgotten', async () => {
   const [ada, ann] = await Promise.all([start('ada-2'), start('ann-2')]);
   await ada.startsRoom('Ada', 'Boats');
   await ann.joins(await ada.invites(), 'Ann');
@@ -123,13 +123,20 @@ test('photos that people have sent or opened stay when their server drops them, 
   await Promise.all([ada.close(), ann.close()]);
   files.blobs.clear();
 
-  for (const name of ['ada-2', 'ann-2']) {
-    const later = await start(name);
-    await later.clicks('Boats');
-    await opensPhoto(later);
-    expect(await later.evaluate(COPIES)).toBe(1);
-    for (const press of ['Menu for Boats', 'Forget room…', 'Forget room']) await later.clicks(press);
-    await expect.poll(() => later.evaluate(COPIES)).toBe(0);
-    await later.close();
-  }
+  const again = await start('ann-2');
+  await again.clicks('Boats');
+  await opensPhoto(again);
+  expect([files.blobs.size, await again.evaluate(COPIES)]).toEqual([0, 1]);
+  for (const press of ['Menu for Boats', 'Forget room…', 'Forget room']) await again.clicks(press);
+  await expect.poll(() => again.evaluate(COPIES)).toBe(0);
+
+  const sender = await start('ada-2');
+  await sender.clicks('Boats');
+  await opensPhoto(sender);
+  await expect.poll(() => files.blobs.size).toBe(1);
+  expect(await sender.evaluate(COPIES)).toBe(1);
+  await sender.actsOnMessageOf('Ada');
+  for (const press of ['Retract message', 'Retract message']) await sender.clicks(press);
+  await expect.poll(() => sender.evaluate(COPIES)).toBe(0);
+  await Promise.all([again.close(), sender.close()]);
 });

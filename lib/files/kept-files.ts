@@ -38,6 +38,9 @@ interface Schema extends DBSchema {
 
 const STORES = ['envelopes', 'openings'] as const;
 
+/** A longer film would keep the line busy for minutes, and the person would not know why. */
+export const MOST_GIVEN_BACK_BYTES = 64 * 1024 ** 2;
+
 const MOST_BYTES = 1024 ** 3;
 /** Keys and messages need the space more where an engine grants little. */
 const MOST_OF_QUOTA = 0.1;

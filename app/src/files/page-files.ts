@@ -72,7 +72,7 @@ export function createPageFiles(
       await sweepUploadSpool(() => navigator.storage.getDirectory(), clock.nowMs());
   }
 
-  const { attach, destination } = createAttachToRoom({
+  const { attach, destination, giveBackFrom } = createAttachToRoom({
     store,
     clock,
     defaultRelays,
@@ -98,6 +98,7 @@ export function createPageFiles(
     const waiting = createWaitingFiles({ roomId, records: person.records, holds, storage });
     const asked = {
       kept,
+      giveBack: giveBackFrom(room, storage),
       fetchFromGroup(attachment: AttachmentRef, signal: AbortSignal) {
         const { url, sha256 } = attachment;
         if (isPrivateFile(attachment)) return privateFiles.download(roomId, attachment);

@@ -13,10 +13,11 @@ import type { UploadHolds } from '../group-storage/upload-holds.ts';
 import type { WaitingFiles } from '../group-storage/waiting-files.ts';
 import type { PrivateFiles } from '../private-files.ts';
 import { chooseFileServer, type FileDestination, fileStoragePlan } from '../storage-plan.ts';
-import { recordUpload } from '../upload-records.ts';
+import { readUploadRecords, recordUpload } from '../upload-records.ts';
 import { type AttachFlow, type AttachNeeds, createAttachFlow, type UploadFile } from './attach-files.ts';
 import { askForExistingFile } from './existing-file-sheet.tsx';
 import { findExistingFile } from './file-event.ts';
+import { createGiveBack, type GiveBack } from './give-back.ts';
 import { createUpload, type UploadNeeds } from './upload-file.ts';
 import { createGroupUpload } from './upload-to-group.ts';
 
@@ -48,6 +49,8 @@ export type AttachToRoom = {
   /** Where files of the room go now. */
   destination(room: Pick<OpenRoom, 'access' | 'transport' | 'home'>, storage: RoomStorage | null): FileDestination;
   attach(room: OpenRoom, group: GroupFiles, draft: AttachNeeds['draft']): AttachFlow;
+  /** Gives servers back what they have lost of this device's files in the room. */
+  giveBackFrom(room: OpenRoom, storage: RoomStorage | null): GiveBack;
 };
 
 /** Joins up what the files of a room's messages need of the page. */
@@ -63,6 +66,24 @@ export function createAttachToRoom({ store, clock, fileServers, window, ...needs
           roomStorage: storage?.nodes ? { nodes: storage.nodes } : null,
         });
 
+  /** By what servers take files of the room from this device. */
+  const leaveOf = (room: OpenRoom, storage: RoomStorage | null): Pick<UploadNeeds, 'sign' | 'endsAt' | 'allows'> => ({
+    sign(event) {
+      const { roomId, device } = room.session;
+      const deviceSk = roomDeviceKey(room.person.records, roomId, nowSeconds(clock), device);
+      try {
+        return signEvent(event, deviceSk);
+      } finally {
+        wipe(deviceSk);
+      }
+    },
+    endsAt: room.access?.endsAt ?? null,
+    allows(origin) {
+      const now = destination(room, storage);
+      return now.kind === 'server' && now.origin === origin;
+    },
+  });
+
   function createUploads(room: OpenRoom, { storage, holds }: GroupFiles): UploadFile {
     const { page, session, transport } = room;
     const { roomId } = session;
@@ -77,21 +98,9 @@ export function createAttachToRoom({ store, clock, fileServers, window, ...needs
     const toServer = createUpload({
       ...needsOfBoth,
       clock,
-      sign(event) {
-        const deviceSk = roomDeviceKey(records, roomId, nowSeconds(clock), session.device);
-        try {
-          return signEvent(event, deviceSk);
-        } finally {
-          wipe(deviceSk);
-        }
-      },
+      ...leaveOf(room, storage),
       keep: page.keptFiles.of(roomId).keep,
       publish: room.access?.policy?.quiet ? null : (event) => transport.publish(event),
-      endsAt: room.access?.endsAt ?? null,
-      allows(origin) {
-        const now = destination(room, storage);
-        return now.kind === 'server' && now.origin === origin;
-      },
     });
     const toGroup = storage && createGroupUpload({ ...needsOfBoth, roomId, storage, holds });
     return async (file, place, order) => {
@@ -106,6 +115,14 @@ export function createAttachToRoom({ store, clock, fileServers, window, ...needs
 
   return {
     destination,
+    giveBackFrom: (room, storage) =>
+      createGiveBack({
+        ...leaveOf(room, storage),
+        clock,
+        fetch: (...request) => window.fetch(...request),
+        signal: room.signal,
+        isOwn: (url) => readUploadRecords(room.person.records, room.session.roomId).some((each) => each.url === url),
+      }),
     attach(room, group, draft) {
       const { transport } = room;
       const { storage, waiting } = group;

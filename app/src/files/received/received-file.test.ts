@@ -42,6 +42,7 @@ function receive(file: Given, answer?: () => Response | undefined, host = 'files
         get: async (hash) => copies.get(hash) ?? null,
         keep: async (hash, envelope) => void copies.set(hash, envelope),
       },
+      giveBack: async () => {},
       fetch: async () => answer?.() ?? new Response(body),
     },
     { attachment: { url: `https://${host}/${sha256}`, sha256, key, name, type }, sender: 'Ann' },

@@ -7,6 +7,7 @@ import { SNIFFED_BYTES } from '../../../../lib/files/sniff.ts';
 import type { Clock } from '../../../../lib/flow/clock.ts';
 import { messageOf } from '../../../../lib/message-of.ts';
 import type { Question } from '../../../../lib/ui/action-dialog.tsx';
+import type { GiveBack } from '../attach/give-back.ts';
 import { isRetired } from '../storage-plan.ts';
 import { attachmentOpenErrorText } from './open-error.ts';
 import type { DecodePicture, ShownPicture } from './shown-picture.ts';
@@ -17,6 +18,7 @@ export type ReceivedFileNeeds = {
   /** Fetches a file from one of the group's own computers; null for a file that lies elsewhere. */
   fetchFromGroup(attachment: AttachmentRef, signal: AbortSignal): Promise<Blob> | null;
   readonly kept: Pick<KeptFiles, 'get' | 'keep'>;
+  readonly giveBack: GiveBack;
   readonly viewer: AttachmentViewer;
   readonly decodePicture: DecodePicture;
   readonly clock: Pick<Clock, 'later'>;
@@ -88,7 +90,19 @@ const MOST_COPIED_BYTES = 4 * 1_048_576;
 const STOP_AFTER_MS = 300;
 
 export function createReceivedFile(
-  { fetch, fetchFromGroup, kept, viewer, decodePicture, clock, confirm, save, copy, ownServer }: ReceivedFileNeeds,
+  {
+    fetch,
+    fetchFromGroup,
+    kept,
+    giveBack,
+    viewer,
+    decodePicture,
+    clock,
+    confirm,
+    save,
+    copy,
+    ownServer,
+  }: ReceivedFileNeeds,
   { attachment, sender }: { readonly attachment: AttachmentRef; readonly sender: string },
   onChange: () => void,
 ): ReceivedFile {
@@ -114,7 +128,10 @@ export function createReceivedFile(
     // the server may still have a file whose copy is damaged
     const opened = copy && (await openEnvelopeBlob(copy, key, { signal }).catch(() => null));
     signal.throwIfAborted();
-    if (opened) return opened;
+    if (opened) {
+      void giveBack(attachment, opened.envelope);
+      return opened;
+    }
     const fetched = await fetchAttachment(attachment, {
       fetch,
       signal,
