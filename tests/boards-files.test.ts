@@ -42,9 +42,9 @@ test('a photo on a card is there for those who have sent or opened it, although 
   };
   await opensPhoto(ben);
   await Promise.all([ada.close(), ben.close()]);
-  server.blobs.clear();
 
   for (const name of ['ada', 'ben-2']) {
+    server.blobs.clear();
     const later = await openBoards(name);
     await later.clicks('Boat trip');
     await later.clicks('Life jackets');

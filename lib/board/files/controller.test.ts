@@ -36,22 +36,21 @@ test('a file comes to its card, and back from there', async () => {
   expect(rows()).toEqual([]);
 });
 
-test('a file that was sent or opened here opens again when its servers have dropped it', async () => {
-  const ann = await createFilesDevice({});
-  const { blobs } = ann.servers[0] ?? {};
+test('a file that was sent or opened here opens again when its servers have dropped it, and is back there', async () => {
+  const ann = await createFilesDevice({}, {});
   const { files, card, completions } = await ann.start();
   const read = async () => (await files.read(card(), card().attachments[0]?.id ?? ''))?.text();
+  const servers = () => ann.servers.map(({ blobs }) => blobs.size);
+  const dropAll = () => ann.servers.forEach(({ blobs }) => void blobs.clear());
   await files.attach(ann.cardId, [photo()]);
-  await expect.poll(() => completions).toEqual(['attached']);
-  const [sent] = [...(blobs ?? [])];
-  blobs?.clear();
+  await expect.poll(() => completions.at(-1)).toBe('attached');
+  dropAll();
   await expect.poll(read).toBe('tea.png');
+  await expect.poll(servers).toEqual([1, 1]);
 
   await ann.keptFiles.forget();
-  expect(await read()).toBeUndefined();
-  if (sent) blobs?.set(...sent);
   expect(await read()).toBe('tea.png');
-  blobs?.clear();
+  dropAll();
   await expect.poll(read).toBe('tea.png');
 });
 

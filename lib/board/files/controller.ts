@@ -8,6 +8,7 @@ import type { CardSnapshot } from '../view.ts';
 import type { WaitingFile } from '../waiting-files/waiting-file.ts';
 import type { Completion } from './complete.ts';
 import { type AttachmentRow, fileRows, type SealingFile } from './file-row.ts';
+import { giveBackFile } from './give-back.ts';
 import { createUploadJournal } from './journal.ts';
 import { createAttachmentReader } from './reader.ts';
 import { sealAttachment } from './seal.ts';
@@ -104,6 +105,11 @@ export function createAttachmentController(needs: AttachmentControllerNeeds): At
     kept,
     signal: session.signal,
     readServers: async () => (await readiness()).servers,
+    giveBack(file, envelope) {
+      giveBackFile(needs, file, envelope).catch((error) => {
+        if (session.current()) console.warn('boards: a file is not given back:', error);
+      });
+    },
     onChange: changed.tell,
   });
 

@@ -9,6 +9,8 @@ type ReaderNeeds = Pick<DownloadNeeds, 'clock' | 'fetch' | 'signal'> & {
   readonly kept: Pick<KeptFiles, 'get' | 'keep'>;
   readonly isOnline: () => boolean;
   readServers(): Promise<FileServers>;
+  /** The file was opened from this device's copy. */
+  giveBack(file: AttachmentReference, envelope: Blob): void;
   onChange(): void;
 };
 
@@ -22,7 +24,7 @@ export type AttachmentReader = {
 };
 
 export function createAttachmentReader(needs: ReaderNeeds): AttachmentReader {
-  const { kept, isOnline, readServers, onChange } = needs;
+  const { kept, isOnline, readServers, giveBack, onChange } = needs;
   const states = new Map<string, FileState>();
 
   function show(id: string, state: FileState | null): void {
@@ -36,7 +38,10 @@ export function createAttachmentReader(needs: ReaderNeeds): AttachmentReader {
     // servers may still have a file whose copy is damaged
     const opened = copy && (await openAttachment(copy, file, signal).catch(() => null));
     signal.throwIfAborted();
-    if (opened) return opened;
+    if (copy && opened) {
+      giveBack(file, copy);
+      return opened;
+    }
     const total = file.encryptedSize;
     let shown = 0;
     const onReceived = (received: number) => {

@@ -199,7 +199,7 @@ const readCards = (session: BoardSession): Promise<ReadonlySet<string>> =>
   session.turn([], async ({ doc }) => new Set(entriesOf(doc.getMap('records')).map(([id]) => id)));
 
 /** Reads this device's key on the board, which the caller wipes. */
-const readDevice = (session: BoardSession): Promise<DeviceOnBoard> =>
+export const readDevice = (session: BoardSession): Promise<DeviceOnBoard> =>
   session.turn(['device', 'epochs'], async ({ rows, counters }) => {
     const epoch = await rows.get('epochs', counters.currentEpoch);
     if (!epoch) throw new Error('Current board record is unavailable');

@@ -1,0 +1,38 @@
+import { wipe } from '../../crypto/bytes.ts';
+import { discard, serverRequest } from '../../files/blossom-request.ts';
+import { MOST_GIVEN_BACK_BYTES } from '../../files/kept-files.ts';
+import type { SealedFile } from '../document/attachment-reference.ts';
+import { inspectAttachmentReadiness } from '../places/board-servers.ts';
+import type { BoardSession } from '../ports.ts';
+import { type UploadNeeds, uploadToServer } from './upload.ts';
+import { readDevice } from './uploader.ts';
+
+type GiveBackNeeds = Pick<UploadNeeds, 'clock' | 'fetch' | 'fetchWithProgress'> & {
+  readonly session: BoardSession;
+  readonly person: string;
+};
+
+const GONE = [404, 410];
+
+/** Uploads a file of a card once more to those of the board's servers that have dropped it, so that the others can open it again. */
+export async function giveBackFile(
+  { session, person, clock, fetch, fetchWithProgress }: GiveBackNeeds,
+  file: SealedFile,
+  envelope: Blob,
+): Promise<void> {
+  if (envelope.size > MOST_GIVEN_BACK_BYTES) return;
+  const { signal } = session;
+  const { isShared, isHeld, servers } = await inspectAttachmentReadiness({ session, person, clock });
+  if (!isShared || isHeld) return;
+  for (const server of servers.current) {
+    const answer = await fetch(server + file.hash, { ...serverRequest(signal), method: 'HEAD' }).catch(() => null);
+    discard(answer);
+    if (!answer || !GONE.includes(answer.status)) continue;
+    const device = await readDevice(session);
+    const needs = { clock, fetch, fetchWithProgress, signal, onSent() {} };
+    const refusal = await uploadToServer(server, { file, envelope }, device, needs).finally(() =>
+      wipe(device.deviceSecretKey),
+    );
+    if (refusal) console.warn('boards: a file server does not take a file back:', refusal);
+  }
+}
