@@ -7,7 +7,7 @@ import { inTime } from '../../flow/until-aborted.ts';
 type ServerAnswer = {
   readonly status: number;
   readonly isOk: boolean;
-  readonly body: Uint8Array;
+  readonly body: Uint8Array<ArrayBuffer>;
   /** Why it refused, as far as it says. */
   readonly reason: string;
 };
@@ -67,7 +67,7 @@ function checkHeaders({ headers }: Response): void {
   }
 }
 
-async function readBody(response: Response, mostBytes: number): Promise<Uint8Array> {
+async function readBody(response: Response, mostBytes: number): Promise<Uint8Array<ArrayBuffer>> {
   const body = await readCappedBlob(response, mostBytes).catch((error: Error) => {
     throw error.name === 'TooManyBytes' ? new Error('Stash server streamed beyond its bound') : error;
   });

@@ -18,6 +18,14 @@ export type StashJournal = {
   readonly list: BoardList;
 };
 
+/** The list as it lies on its file servers, which may lose it. The device can give it back without its signer. */
+export type SealedList = {
+  /** Of the manifest that leads there. */
+  readonly entries: string;
+  readonly servers: readonly string[];
+  readonly frame: Uint8Array<ArrayBuffer>;
+};
+
 /** Another window has written since the journal was read. */
 export class StashJournalChangedError extends Error {
   override readonly name = 'StashJournalChangedError';
@@ -29,6 +37,7 @@ export class StashJournalChangedError extends Error {
 
 const rowId = (person: string) => `identity:stash-journal:${person}`;
 const listId = (person: string) => `${rowId(person)}:boards`;
+const sealedId = (person: string) => `${rowId(person)}:sealed`;
 const silenceId = (person: string) => `${rowId(person)}:silence`;
 /** Remembers when this device looked last whether all of it is still there. */
 export const lookedId = (person: string) => `${rowId(person)}:looked`;
@@ -74,6 +83,15 @@ export async function addToStashJournal(database: PlosketDatabase, person: strin
     await device.put({ id: rowId(person), revision: revisionOf(row) + 1, observed, pending: pending ?? observed });
     await device.put({ id: listId(person), bytes: encodeBoardList(merged) });
   });
+}
+
+export async function readSealedList(database: PlosketDatabase, person: string): Promise<SealedList | null> {
+  const row = await database.read(['device'], ({ device }) => device.get(sealedId(person)));
+  return row ? (row as Row<'device'> & SealedList) : null;
+}
+
+export async function writeSealedList(database: PlosketDatabase, person: string, sealed: SealedList): Promise<void> {
+  await database.write(['device'], ({ device }) => device.put({ id: sealedId(person), ...sealed }));
 }
 
 export function relaySilence(database: PlosketDatabase, person: string): RelaySilence {

@@ -116,6 +116,7 @@ test.each([
   ['and the other one is away by then', [A]],
 ])('a board that only the returning relay names stays in the list: %s', async (_how, away) => {
   expectWarning('an older list of boards cannot be read');
+  expectWarning('a file server is not reached');
   const world = createWorld();
   const [laptop, phone] = [await addDevice(world), await addDevice(world)];
   const save = async ({ run, access }: typeof laptop, board: SavedBoard, away: string) => {
@@ -230,6 +231,36 @@ test('a board that another device saves while the signer is asked stays in the l
   });
   await phone.run((attempt) => phone.access.sync(attempt, listOf(trip)));
   expect((await phone.run(phone.access.read)).boards).toEqual(listOf(tea, garden, trip));
+});
+
+test('a file server that drops what nobody opens for a week keeps the list, and gets back what it has lost', async () => {
+  const world = createWorld();
+  let openedAt = world.clock.nowMs();
+  const fetch: typeof world.fetch = (url, request) => {
+    if (world.clock.nowMs() - openedAt > 7 * DAY_MS) world.blobs.clear();
+    openedAt = world.clock.nowMs();
+    return world.fetch(url, request);
+  };
+  const laptop = await addDevice({ ...world, fetch });
+  await laptop.run((attempt) => laptop.access.sync(attempt, listOf(tea)));
+  const { person, database, access: recovery } = laptop;
+  const asked = [vi.spyOn(person.signer.nip44, 'decrypt'), vi.spyOn(person.signer, 'signEvent')];
+  lookAfterSavedList({ person, database, clock: world.clock, recovery });
+  const phone = await addDevice({ ...world, fetch });
+  const boards = async () => (await phone.run(phone.access.read)).boards;
+
+  for (let day = 0; day < 10; day++) await world.clock.pass(DAY_MS);
+  expect(await boards()).toEqual(listOf(tea));
+  world.blobs.clear();
+  await world.clock.pass(DAY_MS);
+  await vi.waitFor(async () => expect(await boards()).toEqual(listOf(tea)));
+  for (const question of asked) expect(question).not.toHaveBeenCalled();
+
+  // as an earlier version has left it
+  await database.write(['device'], ({ device }) => device.delete(`identity:stash-journal:${person.pubkey}:sealed`));
+  world.blobs.clear();
+  await world.clock.pass(DAY_MS);
+  await vi.waitFor(async () => expect(await boards()).toEqual(listOf(tea)));
 });
 
 test('once a day, relays get back what they have lost, and the list what another device has left out', async () => {

@@ -5,7 +5,7 @@ import type { Lock } from '../../flow/lock.ts';
 import { readPersonCredential } from '../keys/authorise-device.ts';
 import { loadLocalIdentity } from '../keys/local-identity.ts';
 import { type BoardList, EMPTY_BOARD_LIST } from './board-list.ts';
-import { readStashJournal } from './journal.ts';
+import { readSealedList, readStashJournal } from './journal.ts';
 import { createOlderLists } from './older-lists.ts';
 import { giveBackManifest, type ManifestNeeds, readManifest } from './publish-manifest.ts';
 import { createStoredList } from './sealed-item.ts';
@@ -26,12 +26,23 @@ export type RecoveryAccess = {
   /** Says in it what this device is called. */
   saveDeviceLabel(attempt: Attempt, label?: string): Promise<SavedList>;
   /**
-   * Gives relays back what they have lost, and writes what another device has left out. Asks the signer for nothing as long as the list is
-   * what this device knows.
+   * Gives relays and file servers back what they have lost, and writes what another device has left out. Asks the signer for nothing as
+   * long as the list is what this device knows.
    */
   lookAfter(attempt: Attempt): Promise<void>;
   close(): void;
 };
+
+/** Its message tells the person what helps. */
+export class LostListError extends Error {
+  override readonly name = 'LostListError';
+
+  constructor() {
+    super(
+      'Your file servers no longer hold your board list. Open your boards on a device that has them: it saves the list again within a day.',
+    );
+  }
+}
 
 export type RecoveryNeeds = Omit<ManifestNeeds, 'older'> &
   Omit<StashTransportNeeds, 'signal'> & {
@@ -55,7 +66,7 @@ export function createRecoveryAccess(needs: RecoveryNeeds): RecoveryAccess {
       const { event, doc } = await readManifest(attempt, manifests, journal, 'show');
       if (!event || !doc) return { boards: EMPTY_BOARD_LIST, manifestId: null, servers: [] };
       const { list, servers } = await stored.read(attempt, doc);
-      if (!list) throw new Error('Your file servers no longer hold your board list.');
+      if (!list) throw new LostListError();
       // what is saved next lies beside it
       stored = storedAt(servers);
       return { boards: list, manifestId: event.id, servers };
@@ -78,8 +89,16 @@ export function createRecoveryAccess(needs: RecoveryNeeds): RecoveryAccess {
       const replaceable = await older.keep(attempt, newest, newest.event);
       const { pending, observed } = await readJournal(attempt);
       const isKnown = !pending && newest.event?.id === observed?.id;
-      if (isKnown) await giveBackManifest(attempt, manifests, newest, replaceable);
-      else await access.sync(attempt, EMPTY_BOARD_LIST);
+      if (!isKnown) return void (await access.sync(attempt, EMPTY_BOARD_LIST));
+      const sealed = await attempt.step(() => readSealedList(database, person.pubkey));
+      const isSame = sealed?.entries === newest.doc?.entries;
+      if (sealed && isSame) await stored.lookAfter(attempt, sealed);
+      await giveBackManifest(attempt, manifests, newest, replaceable);
+      if (isSame) return;
+      // this device has no sealed copy yet, so the list is read once more, for which the signer is asked
+      await access.sync(attempt, EMPTY_BOARD_LIST).catch((error) => {
+        console.warn('boards: the saved list is not looked after until tomorrow:', error);
+      });
     },
     close: vault.close,
   };

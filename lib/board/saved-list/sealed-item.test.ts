@@ -23,7 +23,7 @@ test('a list is never taken for lost because no relay says where it lies', async
   const { servers: _named, ...item } = openIndex(entries, vaultKey);
   const older = { v: 2, wrappedVaultKey, entries: sealIndex(item, vaultKey) } as const;
   const readAt = (...servers: readonly string[]) => run((attempt) => storedAt(servers).read(attempt, older));
-  expect(await readAt(SERVER)).toEqual({ list, servers: [SERVER] });
+  expect(await readAt(SERVER)).toMatchObject({ list, servers: [SERVER] });
   await expect(readAt()).rejects.toThrow('Choose the file server used');
   blobs.clear();
   await expect(readAt(SERVER)).rejects.toThrow('Choose the file server used');

@@ -17,7 +17,7 @@ type StashTransport = {
   /** Stores the bytes on as many servers as take them. Gives their hash, and fails when no server does. */
   put(bytes: Uint8Array<ArrayBuffer>): Promise<string>;
   /** Null when every server has answered, and none holds it. */
-  get(hash: string): Promise<Uint8Array | null>;
+  get(hash: string): Promise<Uint8Array<ArrayBuffer> | null>;
 };
 
 export type StashTransportNeeds = GuardedFetchNeeds & {

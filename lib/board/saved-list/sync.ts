@@ -5,7 +5,14 @@ import type { NostrEvent } from '../../nostr/event.ts';
 import { canonicalJson } from '../encoding/canonical-json.ts';
 import { type NewestManifest, SilentRelayError } from '../relays/stash-manifest.ts';
 import { type BoardList, EMPTY_BOARD_LIST, mergeBoardLists, type SavedBoard } from './board-list.ts';
-import { readStashJournal, type StashJournal, StashJournalChangedError, writeStashJournal } from './journal.ts';
+import {
+  readStashJournal,
+  type SealedList,
+  type StashJournal,
+  StashJournalChangedError,
+  writeSealedList,
+  writeStashJournal,
+} from './journal.ts';
 import {
   giveBackManifest,
   type ManifestNeeds,
@@ -64,12 +71,13 @@ async function sync(attempt: Attempt, needs: SyncNeeds, own: BoardList): Promise
     const replaceable = await older.keep(attempt, newest, newest.event);
     const journal = await readJournal();
     const published = await readPublished(attempt, stored, newest, journal);
-    const boards = gather(published ?? EMPTY_BOARD_LIST, journal.list, own);
+    const boards = gather(published?.list ?? EMPTY_BOARD_LIST, journal.list, own);
     const keep = (changes: Pick<StashJournal, 'observed' | 'pending'>) =>
       attempt.step(() => writeStashJournal(database, person.pubkey, journal, { ...changes, list: boards }));
 
-    if (newest.event && published && canonicalJson(published) === canonicalJson(boards)) {
+    if (newest.event && published && canonicalJson(published.list) === canonicalJson(boards)) {
       await keep({ observed: newest.event, pending: null });
+      await attempt.step(() => writeSealedList(database, person.pubkey, published.sealed));
       // the list is saved already, and a relay that does not take it must not keep the person waiting
       void giveBackManifest(attempt, needs, newest, replaceable).catch((error) => {
         if (person.current()) console.warn('boards: a relay keeps an older list:', error);
@@ -100,12 +108,13 @@ function readPublished(
   stored: StoredList,
   { event, doc }: NewestManifest,
   { observed, pending }: StashJournal,
-): Promise<BoardList | null> {
+): Promise<{ readonly list: BoardList; readonly sealed: SealedList } | null> {
   const isKnown = event !== null && [observed?.id, pending?.id].includes(event.id);
   return attempt.step(async () => {
     if (!doc) return null;
     try {
-      return (await stored.read(attempt, doc)).list;
+      const { list, sealed } = await stored.read(attempt, doc);
+      return list && sealed && { list, sealed };
     } catch (error) {
       if (isKnown) return null;
       throw error;

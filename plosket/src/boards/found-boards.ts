@@ -1,6 +1,7 @@
 import { type RestoreNeeds, type RestoreOutcome, restoreBoard } from '../../../lib/board/join/restore-board.ts';
 import { boardRemovedKey } from '../../../lib/board/remove-from-device/remove-board.ts';
 import type { SavedBoard } from '../../../lib/board/saved-list/board-list.ts';
+import { LostListError } from '../../../lib/board/saved-list/recovery-access.ts';
 import type { PlosketDatabase } from '../../../lib/board/store/open-database.ts';
 import { type Attempt, Overtaken } from '../../../lib/flow/attempt.ts';
 import type { SavedBoards } from './saved-boards.ts';
@@ -58,7 +59,7 @@ export async function openFoundBoard(attempt: Attempt, board: FoundBoard, needs:
 
 /** Gives a sentence for a failure whose own text would tell the person nothing. */
 function sentence(error: unknown, text: string): unknown {
-  if (error instanceof Overtaken) return error;
+  if (error instanceof Overtaken || error instanceof LostListError) return error;
   console.warn('boards: the saved list:', error);
   return new Error(text);
 }
