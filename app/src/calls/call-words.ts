@@ -68,6 +68,8 @@ export function elsewhereText({ mic, sound }: { readonly mic: boolean; readonly 
 /** Another window of this program has taken the call over. */
 export const CALL_ELSEWHERE = 'This room’s call is open in another tab.';
 
+export const LEFT_ASLEEP = 'This device was asleep, so you have left the call.';
+
 /** What a person can do whose browser cannot. */
 export const OTHER_BROWSER = 'Open this room in another browser, such as Firefox or Chrome.';
 

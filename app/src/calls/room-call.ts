@@ -14,12 +14,13 @@ import { roomDeviceKey } from '../records/device-records.ts';
 import { agentsHear } from './agents/hearing.ts';
 import type { AssistControl } from './assist/control.tsx';
 import type { CallRules } from './call-rules.ts';
-import { CALL_ELSEWHERE, type CallAction, callAction, NO_CALLS_HERE } from './call-words.ts';
+import { CALL_ELSEWHERE, type CallAction, callAction, LEFT_ASLEEP, NO_CALLS_HERE } from './call-words.ts';
 import type { CallConnections } from './connections/call-connections.ts';
 import { hidesAddress } from './connections/hidden-address.ts';
 import type { RoomRelays } from './connections/room-relays.ts';
 import { createOwnDevices, type OwnDevices } from './devices/own-devices.ts';
 import { type JoinChoices, speaksOnJoin } from './join-choices.ts';
+import { leaveAfterSleep } from './leave-after-sleep.ts';
 import { ONLY_SPEAKERS } from './meeting/meeting-words.ts';
 import { holdCall } from './one-window.ts';
 import { joinOwnCall, type OwnCall } from './own-call.ts';
@@ -213,12 +214,12 @@ export function createRoomCall(
     joined = { own, media, life, connections, devices, assist };
     life.onClose(media.speaking.onChange(heard.tell));
     life.onClose(windowCall.enter(leave));
-    life.onClose(
-      holdCall(window.navigator.locks, device, () => {
-        leave();
-        room.say({ kind: 'done', text: CALL_ELSEWHERE });
-      }),
-    );
+    const leaveSaying = (text: string) => {
+      leave();
+      room.say({ kind: 'done', text });
+    };
+    life.onClose(holdCall(window.navigator.locks, device, () => leaveSaying(CALL_ELSEWHERE)));
+    leaveAfterSleep(life, clock, () => leaveSaying(LEFT_ASLEEP));
     life.onClose(followRelays(own));
     connections.onEnding?.(own.mesh.findNewWays);
     stayAwake(life, window);
