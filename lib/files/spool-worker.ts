@@ -2,12 +2,12 @@ import { toHex } from '../crypto/bytes.ts';
 import { startSha256 } from '../crypto/sha256-stream.ts';
 import { answerInTurn } from './ask-in-turn.ts';
 
-/** What the thread is told, in this order: the file, its bytes piece by piece, the end. */
-export type SpoolOrder = { readonly file: FileSystemFileHandle } | { readonly bytes: Uint8Array } | 'close';
+/** What the thread is told, in this order: the file, its bytes piece by piece, the end, and before the file is removed, to empty it. */
+export type SpoolOrder = { readonly file: FileSystemFileHandle } | { readonly bytes: Uint8Array } | 'close' | 'empty';
 export type SpoolAnswer = { readonly sha256: string | null };
 
 /** The part of the engine's `FileSystemSyncAccessHandle` that is used here. */
-type DiskFile = { write(bytes: Uint8Array): number; close(): void };
+type DiskFile = { write(bytes: Uint8Array): number; truncate(size: number): void; close(): void };
 type DiskFileHandle = { createSyncAccessHandle(): Promise<DiskFile> };
 
 /**
@@ -15,6 +15,7 @@ type DiskFileHandle = { createSyncAccessHandle(): Promise<DiskFile> };
  * only there the engine writes straight to the file, in a hundredth of the time.
  */
 const hash = startSha256();
+let handle: DiskFileHandle | null = null;
 let disk: DiskFile | null = null;
 
 answerInTurn(async (order: SpoolOrder): Promise<SpoolAnswer> => {
@@ -22,8 +23,13 @@ answerInTurn(async (order: SpoolOrder): Promise<SpoolAnswer> => {
     disk?.close();
     return { sha256: toHex(hash.digest()) };
   }
-  if ('file' in order) {
-    disk = await (order.file as unknown as DiskFileHandle).createSyncAccessHandle();
+  if (order === 'empty') {
+    const whole = await handle?.createSyncAccessHandle();
+    whole?.truncate(0);
+    whole?.close();
+  } else if ('file' in order) {
+    handle = order.file as unknown as DiskFileHandle;
+    disk = await handle.createSyncAccessHandle();
   } else {
     if (disk?.write(order.bytes) !== order.bytes.length) throw new Error('The disk is full.');
     hash.update(order.bytes);

@@ -33,6 +33,21 @@ test('a large file is sealed into one file on disk, which goes when its upload i
   expect(await spoolFiles()).toEqual([]);
 });
 
+test('a file on disk is empty before it is removed, so that the engine does not count below nothing', async () => {
+  const sizes: number[] = [];
+  const remove = FileSystemDirectoryHandle.prototype.removeEntry;
+  vi.spyOn(FileSystemDirectoryHandle.prototype, 'removeEntry').mockImplementation(async function (
+    this: FileSystemDirectoryHandle,
+    name,
+  ) {
+    sizes.push((await (await this.getFileHandle(name)).getFile()).size);
+    return remove.call(this, name);
+  });
+  const sealed = await sealEnvelopeStream(film(), about, { createSpool });
+  await sealed.dispose();
+  expect(sizes).toEqual([0]);
+});
+
 test('a seal that is stopped in the middle leaves nothing on disk', async () => {
   const stop = new AbortController();
   const seen: number[] = [];

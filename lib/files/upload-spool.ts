@@ -50,15 +50,26 @@ export async function createUploadSpool({ openDirectory, openWorker }: SpoolNeed
   const directory = await openDirectory().catch(() => null);
   const file = await directory?.getFileHandle(name, { create: true }).catch(() => null);
   if (!directory || !file) return null;
-  // the sweep finds what cannot be removed now
-  const dispose = () => directory.removeEntry(name).catch(() => {});
 
   const worker = openWorker();
   const ask = askInTurn<SpoolOrder, SpoolAnswer>(worker);
   let closing: Promise<SpoolAnswer> | null = null;
   const close = () => {
-    closing ??= ask('close').finally(() => worker.terminate());
+    closing ??= ask('close');
     return closing;
+  };
+  const remove = async () => {
+    // Chromium takes the size of a removed file off what the page uses, where it has not counted what the thread wrote. Below
+    // nothing, it counts 4 GB at its next start, and on a small disk the page can then keep nothing more.
+    await ask('empty').catch(() => {});
+    worker.terminate();
+    // the sweep finds what cannot be removed now
+    await directory.removeEntry(name).catch(() => {});
+  };
+  let removing: Promise<void> | null = null;
+  const dispose = () => {
+    removing ??= remove();
+    return removing;
   };
   const discard = async () => {
     // the thread lets go of the file first; one that never ran holds none
