@@ -1,6 +1,6 @@
-import type { AttachmentRef } from '../../../lib/chat/attachments.ts';
 import type { ChatMessage } from '../../../lib/chat/message.ts';
 import { sweepUploadSpool } from '../../../lib/files/upload-spool.ts';
+import type { Life } from '../../../lib/flow/life.ts';
 import { countWindows } from '../../../lib/storage/open-windows.ts';
 import type { Question } from '../../../lib/ui/action-dialog.tsx';
 import { saveFile } from '../../../lib/ui/save-file.ts';
@@ -20,7 +20,7 @@ import { createDesktopViewer } from './received/desktop-viewer.ts';
 import { forgetRetracted } from './received/forget-retracted.ts';
 import { createFrameViewer } from './received/frame-viewer.tsx';
 import { createOwnServer } from './received/own-server.ts';
-import { createReceivedFile } from './received/received-file.ts';
+import { createReceivedFile, type ReceivedFileNeeds } from './received/received-file.ts';
 import { createReceivedFiles, type ReceiveFile } from './received/received-files.ts';
 import { decodePicture } from './received/shown-picture.ts';
 import { chooseFileServer, dropRetiredChoice } from './storage-plan.ts';
@@ -51,16 +51,26 @@ export type RoomFiles = {
   heard(messages: readonly ChatMessage[]): void;
 };
 
+/** What opening a file needs of the room in which it was sent. */
+type OfRoom = Pick<ReceivedFileNeeds, 'kept' | 'giveBack' | 'fetchFromGroup' | 'copy'>;
+
 /** The page has enough to do while it starts. */
 const SWEEP_AFTER_MS = 10_000;
 
-/** Gives what each open room has of it. `chooseServer` resolves when the person has chosen where files go. */
+export type PageFiles = {
+  /** What an open room has of them. */
+  of(room: OpenRoom, storage: RoomStorage | null, holds: UploadHolds): RoomFiles;
+  /** Opens the files of a room that can only be read. Its group keeps none for this device any more. */
+  receiveIn(room: Life, roomId: string): ReceiveFile;
+};
+
+/** `chooseServer` resolves when the person has chosen where files go. */
 export function createPageFiles(
-  { store, clock, defaultRelays, fileServers, window }: Page,
+  { store, clock, defaultRelays, fileServers, keptFiles, window, dialogs, showStatus }: Page,
   account: AccountContext,
   chooseServer: () => Promise<void>,
   privateFiles: PrivateFiles,
-): (room: OpenRoom, storage: RoomStorage | null, holds: UploadHolds) => RoomFiles {
+): PageFiles {
   const { document, navigator, quendleDesktop: desktop } = window;
   const [defaultServer] = fileServers;
   const fetch: typeof globalThis.fetch = (...request) => window.fetch(...request);
@@ -91,27 +101,31 @@ export function createPageFiles(
     ownServer: createOwnServer({ store, defaultServer, clock, account, fetch }),
   };
 
-  return (room, storage, holds) => {
-    const { page, say, person, session } = room;
+  function receiveFor(room: Life, asked: OfRoom): ReceiveFile {
+    const confirm = (question: Question) => dialogs.confirmInRoom(room, question);
+    const received = createReceivedFiles((sent, onChange) =>
+      createReceivedFile({ ...receivedFiles, ...asked, confirm }, sent, onChange),
+    );
+    room.onClose(received.close);
+    return received.receive;
+  }
+
+  function of(room: OpenRoom, storage: RoomStorage | null, holds: UploadHolds): RoomFiles {
+    const { say, person, session } = room;
     const { roomId } = session;
-    const kept = page.keptFiles.of(roomId);
+    const kept = keptFiles.of(roomId);
     const waiting = createWaitingFiles({ roomId, records: person.records, holds, storage });
-    const asked = {
+    const receive = receiveFor(room, {
       kept,
       giveBack: giveBackFrom(room, storage),
-      fetchFromGroup(attachment: AttachmentRef, signal: AbortSignal) {
+      fetchFromGroup(attachment, signal) {
         const { url, sha256 } = attachment;
         if (isPrivateFile(attachment)) return privateFiles.download(roomId, attachment);
         const prefer = storage && storageNodeFor(storage.nodes ?? [], url, sha256);
         return prefer ? storage.group.get(sha256, { prefer, signal }) : null;
       },
-      confirm: (question: Question) => page.dialogs.confirmInRoom(room, question),
-      copy: (text: string) => void copyText(document, text).then(say),
-    };
-    const received = createReceivedFiles((sent, onChange) =>
-      createReceivedFile({ ...receivedFiles, ...asked }, sent, onChange),
-    );
-    room.onClose(received.close);
+      copy: (text) => void copyText(document, text).then(say),
+    });
     // this one may have been forgotten, or another since
     room.onClose(() => holds.keepThoseOf((each) => loadSavedRoom(person.records, each) !== null));
     return {
@@ -128,7 +142,7 @@ export function createPageFiles(
             if (
               now.kind === 'default' &&
               now.origin === origin &&
-              (await asked.confirm(publicServerQuestion(origin)))
+              (await dialogs.confirmInRoom(room, publicServerQuestion(origin)))
             ) {
               chooseFileServer(store, origin, 'default');
             }
@@ -139,8 +153,19 @@ export function createPageFiles(
       },
       onChange: (listener) => storage?.onChange(listener) ?? (() => {}),
       attach: (draft) => attach(room, { storage, holds, waiting }, draft),
-      receive: received.receive,
+      receive,
       heard: forgetRetracted(kept),
     };
+  }
+
+  return {
+    of,
+    receiveIn: (room, roomId) =>
+      receiveFor(room, {
+        kept: keptFiles.of(roomId),
+        giveBack: async () => {},
+        fetchFromGroup: () => null,
+        copy: (text) => void copyText(document, text).then(showStatus),
+      }),
   };
 }

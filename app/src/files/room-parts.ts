@@ -8,5 +8,5 @@ import { uploadHolds } from './person-parts.ts';
 export const storageOfGroup = offer<OpenRoom, { readonly storage: RoomStorage | null }>('storage of a group');
 
 export const roomFiles = part('files of a room', (room: OpenRoom) =>
-  windowFiles.of(room.page)(room, storageOfGroup.of(room).storage, uploadHolds.of(room.person)),
+  windowFiles.of(room.page).of(room, storageOfGroup.of(room).storage, uploadHolds.of(room.person)),
 );

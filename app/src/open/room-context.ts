@@ -73,6 +73,7 @@ export type RoomPhase =
   | {
       readonly at: 'saved';
       readonly note: string;
+      readonly roomId: string;
       readonly chat: ConversationLog;
       readonly participant: string;
       /** The person's key in the room from before they signed in. */
@@ -93,6 +94,7 @@ export type RoomPhase =
   | {
       readonly at: 'over';
       readonly note: string;
+      readonly roomId: string;
       readonly chat: ConversationLog;
       readonly participant: string;
       readonly guest?: string | null;

@@ -14,6 +14,7 @@ import { callOfWindow } from '../calls/page-parts.ts';
 import { lastRecording } from '../calls/person-parts.ts';
 import { messageBox } from '../conversation/page-parts.ts';
 import { cutOffText } from '../files/cut-off.ts';
+import { windowFiles } from '../files/page-parts.ts';
 import { NOT_PAIRED, ownsNode } from '../home-node/own-pairing.ts';
 import { homeOfWindow } from '../home-server/page-parts.ts';
 import { createWindowHome } from '../home-server/window-home.ts';
@@ -166,6 +167,7 @@ export function createChatPage(needs: ChatPageNeeds) {
       note: byId('roomOver'),
       clock,
       known: known.inRooms.known,
+      receiveIn: windowFiles.of(page).receiveIn,
       leave: () => stage.show(null),
       retry: (room) => void ways().retry(room),
     }),

@@ -29,13 +29,14 @@ export function createEndedRooms({ store, clock, archives, known }: EndedRoomNee
     // people were told that one which destroys itself can be read nowhere any more
     if (!admission || saved.destruct) return { at: 'failed', problem: note, isFinal: true };
     const { roomSecret } = admission;
+    const { roomId } = saved;
     const epoch = admission.approved?.epoch ?? readRoomEpochRecord(store, deriveRoom(roomSecret).roomId);
     const participant = saved.joinedAs ?? '';
     room.onClose(() => {
       for (const key of [roomSecret, admission.inviterSk, admission.delegate?.delegateSk]) wipe(key);
     });
     const chat = openKeptChat({ store, clock, archives }, room, { secret: roomSecret, policy, epoch, participant });
-    return { at: 'over', note, chat, participant, guest: guestBefore(store, saved.roomId, participant) };
+    return { at: 'over', note, roomId, chat, participant, guest: guestBefore(store, roomId, participant) };
   }
 
   return (room: RoomContext): RoomPhase | null => {

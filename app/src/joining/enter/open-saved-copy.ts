@@ -52,7 +52,7 @@ export function createSavedCopies(needs: SavedCopyNeeds) {
     if (!room.current()) return null;
     const chat = openKeptChat(needs, room, { secret, policy, epoch, participant });
     const guest = guestBefore(store, roomId, participant);
-    return { at: 'saved', note: noteOf(saved.connectedAt), goOn: 'atDoor', chat, participant, guest };
+    return { at: 'saved', note: noteOf(saved.connectedAt), goOn: 'atDoor', roomId, chat, participant, guest };
   }
 
   return {

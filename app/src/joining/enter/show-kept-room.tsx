@@ -1,9 +1,11 @@
 import { render } from 'preact';
 import type { Clock } from '../../../../lib/flow/clock.ts';
+import { createLife, type Life } from '../../../../lib/flow/life.ts';
 import type { RoomSession } from '../../../../lib/session/room-session.ts';
 import { loadOlderOnDemand } from '../../conversation/log/older-messages.ts';
 import { createReadingPosition } from '../../conversation/log/reading-position.ts';
 import { clearLog } from '../../conversation/log/render-log.tsx';
+import type { ReceiveFile } from '../../files/received/received-files.ts';
 import type { RoomContext, RoomPhase } from '../../open/room-context.ts';
 import { drawRoomBar } from '../../room/bar/bar-view.tsx';
 import { renderSavedMessages } from './saved-messages-view.tsx';
@@ -19,6 +21,8 @@ export type KeptRoomScreenNeeds = {
   readonly clock: Clock;
   /** What the person calls others whom they know. */
   readonly known: RoomSession['known'] | undefined;
+  /** Opens files until the given life ends. */
+  receiveIn(life: Life, roomId: string): ReceiveFile;
   /** Takes the room off the screen. */
   leave(): void;
   /** Opens the link once more. */
@@ -42,13 +46,16 @@ export function createKeptRoomScreen(needs: KeptRoomScreenNeeds): (room: RoomCon
 }
 
 function show(needs: KeptRoomScreenNeeds, room: RoomContext, kept: Kept): () => void {
-  const { at, note, chat, participant, guest } = kept;
+  const { at, note, chat, roomId, participant, guest } = kept;
   const { bar, viewport, log, messageBox, clock, known, leave } = needs;
   const position = createReadingPosition({ viewport, log, held: () => undefined, onMove() {} });
+  const life = createLife();
+  const receive = needs.receiveIn(life, roomId);
   const older = loadOlderOnDemand({ viewport, conversation: chat, clock });
 
   function draw(): void {
-    position.keep(() => renderSavedMessages(log, chat.messages(), { participant, guest, known, nowMs: clock.nowMs() }));
+    const reader = { participant, guest, known, receive, nowMs: clock.nowMs() };
+    position.keep(() => renderSavedMessages(log, chat.messages(), reader));
     older.fill();
   }
 
@@ -88,6 +95,7 @@ function show(needs: KeptRoomScreenNeeds, room: RoomContext, kept: Kept): () => 
     older.close();
     position.close();
     clearLog(log);
+    void life.close();
     render(null, needs.note);
     messageBox.hidden = false;
   };
