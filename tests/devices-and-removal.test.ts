@@ -83,40 +83,68 @@ test('a removed member reads nothing more, and later guests have to be let in', 
   await Promise.all([ada, eve, dan].map((person) => person.close()));
 });
 
-test('a keeper’s new computer says what it waits for after a removal, and goes on once a member is there', async () => {
+test('after a removal a member’s new computer says what it waits for, and goes on once a member is there', async () => {
+  const profile = await mkdtemp(join(tmpdir(), 'quendle-'));
+  onTestFinished(() => rm(profile, { recursive: true, force: true }));
+  const [ada, ben, cem, eve] = await Promise.all([start('Ada'), start('Ben'), start('Cem', profile), start('Eve')]);
+  const link = await ada.startsRoom();
+  for (const person of [cem, eve]) await person.joins(link);
+  await ben.signsIn('7'.repeat(64));
+  await ben.opens(link);
+  await ben.fills('Your name', 'Ben');
+  await ben.clicks('Continue with your Nostr account');
+  await ben.write('Hello from Ben');
+  await ada.sees('Hello from Ben');
+  await ada.sees('4 here');
+  await ada.clicks('Room info');
+  await ada.clicks('Remove Eve');
+  await ada.clicks('Remove from room');
+  await cem.sees('Eve was removed by Ada.');
+  await Promise.all([ada, ben, cem, eve].map((person) => person.close()));
+
+  const laptop = await start('Ben');
+  await laptop.signsIn('7'.repeat(64));
+  await laptop.clicks('Untitled room');
+  await laptop.fills('Your name', 'Ben');
+  await laptop.clicks('Continue with your Nostr account');
+  await laptop.sees('Hello from Ben');
+  await laptop.write('From my laptop');
+  await laptop.sees('Waiting for the room’s new key. A member who has it must be here.');
+
+  const cemAgain = await start('Cem', profile);
+  await cemAgain.clicks('Untitled room');
+  await cemAgain.sees('From my laptop');
+  expect(await laptop.screen()).not.toContain('Waiting for the room’s new key');
+  await Promise.all([laptop, cemAgain].map((person) => person.close()));
+});
+
+test('after a removal the keeper goes on from a new computer, though nobody else is there', async () => {
   const profile = await mkdtemp(join(tmpdir(), 'quendle-'));
   onTestFinished(() => rm(profile, { recursive: true, force: true }));
   const [ada, ben, eve] = await Promise.all([start('Ada'), start('Ben', profile), start('Eve')]);
-  await ada.signsIn('7'.repeat(64));
+  await ada.signsIn('8'.repeat(64));
   const link = await ada.startsRoom();
   for (const person of [ben, eve]) await person.joins(link);
-  await ben.write('Hello from Ben');
-  await ada.sees('Hello from Ben');
   await ada.sees('3 here');
   await ada.clicks('Room info');
   await ada.clicks('Remove Eve');
   await ada.clicks('Remove from room');
   await ben.sees('Eve was removed by Ada.');
+  await ben.write('Hello from Ben');
+  await ada.sees('Hello from Ben');
   await Promise.all([ada, ben, eve].map((person) => person.close()));
 
   const laptop = await start('Ada');
-  await laptop.signsIn('7'.repeat(64));
+  await laptop.signsIn('8'.repeat(64));
   await laptop.clicks('Untitled room');
   await laptop.fills('Your name', 'Ada');
   await laptop.clicks('Continue with your Nostr account');
   await laptop.sees('Hello from Ben');
   await laptop.write('From my laptop');
-  await laptop.sees('Waiting for the room’s new key. A member who has it must be here.');
-  await laptop.clicks('Room info');
-  await laptop.clicks('Remove Ben');
-  await laptop.clicks('Remove from room');
-  const notRemoved = 'They were not removed. This device still lacks the room’s new key.';
-  await laptop.sees(notRemoved);
-
+  await laptop.sees('From my laptop');
   const benAgain = await start('Ben', profile);
   await benAgain.clicks('Untitled room');
   await benAgain.sees('From my laptop');
-  expect(await laptop.screen()).not.toContain('lacks the room’s new key');
   await Promise.all([laptop, benAgain].map((person) => person.close()));
 });
 

@@ -7,6 +7,7 @@ import type { Transport } from '../nostr/transport.ts';
 import { localIdentity } from '../room/credentials/local-identity.ts';
 import { createMember } from '../room/epochs/epochs-fixture.ts';
 import { decodeRekeyNotice } from '../room/epochs/rekey-reader.ts';
+import { encodeRekeyEvent, generateEpochSecret } from '../room/epochs/rekey-writer.ts';
 import { EpochUnreachableError } from '../room/errors.ts';
 import { ROOM_EVENT_KINDS as KINDS } from '../room/kinds.ts';
 import { deriveRoom } from '../room/room-keys.ts';
@@ -318,12 +319,29 @@ test('a member who admits a guest cannot lock them out with a key number that th
   expect(ann.reads()).toEqual(['Ben: Hello']);
 });
 
-test('a new device of the keeper knows that it lacks the room’s present key while no member is there who has it', async () => {
+test('a new device of the keeper follows all changes of the room’s key, though no member is there', async () => {
   const { world, ann, others } = await createRoom('Ben');
   const [ben] = others;
-  await ann.here().rekey({ removed: [ben.pubkey] });
-  expect(ann.here().isBehind).toBe(false);
+  for (const removed of [ben.pubkey, somebody]) await ann.here().rekey({ removed: [removed] });
+  await ann.says('The two are out');
   await ann.goes();
+  const laptop = createPerson(world, 'Ann', { room: { authoritySk } });
+  await laptop.comes();
+  expect(laptop.reads()).toEqual(['Ann: The two are out']);
+});
+
+test('a new device of the keeper knows that it lacks a key of which earlier versions have made no copy for it', async () => {
+  const world = createWorld();
+  const change = encodeRekeyEvent({
+    roomId,
+    authoritySk,
+    current: { epoch: 0, key: firstKeys.key },
+    next: { epoch: 1, secret: generateEpochSecret() },
+    recipients: [],
+    removed: [somebody],
+    now: nowSeconds(world.clock),
+  });
+  await world.relay.connect().publish(change);
   const laptop = createPerson(world, 'Ann', { room: { authoritySk } });
   await laptop.comes();
   expect([laptop.here().epoch, laptop.here().isBehind]).toEqual([0, true]);

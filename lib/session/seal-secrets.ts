@@ -11,7 +11,7 @@ export type DeviceKeys = {
   readonly otherSks?: readonly Uint8Array[] | undefined;
   /** Newest first. */
   readonly sealSks: () => readonly Uint8Array[];
-  /** The secret key of the room's authority, on the keeper's computers. In rooms on a home node each rekey has a copy for it. */
+  /** The secret key of the room's authority, on the keeper's computers. Each rekey has a copy for it. */
   readonly authoritySk?: Uint8Array | undefined;
 };
 

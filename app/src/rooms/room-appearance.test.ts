@@ -78,7 +78,7 @@ test('a device that lacks the room’s present key says so when its member chang
   for (const person of [ann, ben]) await person.comes();
   await ann.here().rekey({ scheduled: true });
   for (const person of [ann, ben]) await person.goes();
-  const laptop = createPerson(world, 'Ann', { room: { authoritySk } });
+  const laptop = createPerson(world, 'Ben');
   await laptop.comes();
 
   const session = laptop.here();
@@ -96,7 +96,7 @@ test('a device that lacks the room’s present key says so when its member chang
   expect(await refused).toEqual(changes.map(() => KEY_MISSING));
 
   const outcome = tryAll();
-  await ben.comes();
+  await ann.comes();
   await clock.pass(10_000);
   expect([await outcome, room.title]).toEqual([changes.map(() => 'done'), 'Choir']);
 });

@@ -31,8 +31,6 @@ export type RekeyOrder = {
 export type AuthorityRekeyNeeds = {
   readonly authoritySk: Uint8Array;
   readonly expiresAt?: Expiry | undefined;
-  /** The room was made on a home node, where only the authority's computers answer each other. */
-  readonly isOnNode?: boolean | undefined;
   /** Members who are away during a removal have to ask for the new key. */
   readonly keysByHand?: boolean | undefined;
   readonly known: KnownEpochs;
@@ -139,8 +137,8 @@ export function createAuthorityRekey(
     const most = isScheduled ? others.size : Math.max(present.length, MOST_WITH_AWAY);
     return [
       { device, credential: needs.credential() ?? undefined },
-      // for its computers that are off for months, or come later
-      ...(needs.isOnNode ? [{ device: publicKeyOf(authoritySk) }] : []),
+      // for its computers that are off for months, or come later: members may have dropped a secret that lies between
+      ...(keysByHand ? [] : [{ device: publicKeyOf(authoritySk) }]),
       ...Array.from([...others].slice(0, most), (each) => ({
         device: each,
         credential: directory.credentialFor(each) ?? undefined,

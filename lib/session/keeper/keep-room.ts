@@ -73,7 +73,6 @@ export function keepRoom(context: Omit<SessionContext, 'host'>, needs: KeepRoomN
   const rekeys = createAuthorityRekey(context, {
     authoritySk,
     expiresAt,
-    isOnNode,
     keysByHand,
     known,
     directory,
