@@ -143,6 +143,7 @@ export function createEpochExchange(context: SessionContext, needs: EpochExchang
         current: () => (holdsKey() && state.current.epoch > 0 ? state.current : null),
         secretAt: (epoch) => state.at(epoch)[0]?.secret,
         rekeyAt: (epoch) => state.at(epoch)[0]?.rekey,
+        exposed: () => standing === 'exposed',
       });
     },
     close: () => memberHost?.close(),

@@ -43,8 +43,8 @@ export type EpochState = {
   /** All held epochs with one number, the valid one first. There is more than one only after rival rekeys. */
   at(epoch: number): readonly HeldEpoch[];
   hold(next: NewEpoch): HeldEpoch;
-  /** Called when relays have shown which rekey opened an epoch, and which epoch it ended. */
-  recognise(held: HeldEpoch, rekey: NostrEvent, after: HeldEpoch, now: Seconds): void;
+  /** Called when relays have shown which rekey opened an epoch, and which epoch it ended. Null when this device lacks that one. */
+  recognise(held: HeldEpoch, rekey: NostrEvent, after: HeldEpoch | null, now: Seconds): void;
   /** When the rekey was made that ended this epoch. Null for the present epoch, and for one that is not held. */
   leftAt(epoch: number): Seconds | null;
   /** All epochs that the room has left, including those that lost to a rival. */
@@ -177,7 +177,7 @@ export function createEpochState(start: FirstEpoch, ledger: Pick<RekeyLedger, 'd
       const held = known as Held;
       // a rekey whose publication failed was sent again with a new date, and the first may still have arrived
       if (!precedes(rekey, held.rekey)) held.rekey = rekey;
-      held.after = after as Held;
+      held.after = (after as Held | null) ?? held.after;
       move(now);
     },
     leftAt(epoch) {

@@ -4,6 +4,7 @@ import { nowSeconds } from '../flow/clock.ts';
 import type { NostrEvent } from '../nostr/event.ts';
 import type { Transport } from '../nostr/transport.ts';
 import type { EpochGrant } from '../room/epochs/epoch-request-wire.ts';
+import { decodeNewcomerNotice } from '../room/epochs/newcomer-notice.ts';
 import {
   decodeRekeyEvent,
   decodeRekeyNotice,
@@ -167,7 +168,22 @@ export function createEpochSync(
       const notice = decodeRekeyNotice(event, source, after);
       if (notice) return enter(rekey, notice, after);
     }
+    for (const held of state.at(epoch)) {
+      const notice = readLate(event, held);
+      if (notice?.commit !== epochCommitment(roomId, epoch, held.secret)) continue;
+      membership.remove([...(notice.removedBefore ?? []), ...notice.removed]);
+      state.recognise(held, event, null, nowSeconds(clock));
+      ledger.open({ epoch, event, notice }, false);
+    }
     return null;
+  }
+
+  /** The secret before this epoch is gone, or was never here. Each device still has the room's first key. */
+  function readLate(event: NostrEvent, held: HeldEpoch): RekeyNotice | null {
+    const first = held.epoch === 1 ? state.find(roomId) : null;
+    return first
+      ? decodeRekeyNotice(event, source, { epoch: 0, key: first.key })
+      : decodeNewcomerNotice(event, source, held);
   }
 
   /** What a rekey says of people and of the room's end is valid, also when another rekey for the same epoch counts. */

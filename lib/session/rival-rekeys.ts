@@ -58,7 +58,9 @@ export function createRivalRekeys(
 
   /** The removals that no rekey up to that epoch has included. */
   function unheardUntil(epoch: number): readonly ReadRekey[] {
-    const heard = new Set(rekeysUntil(epoch).flatMap(({ notice }) => notice.removed));
+    const heard = new Set(
+      rekeysUntil(epoch).flatMap(({ notice }) => [...notice.removed, ...(notice.removedBefore ?? [])]),
+    );
     for (const participant of grantUntil(epoch)?.removed ?? []) heard.add(participant);
     return ledger.read().filter(({ notice }) => notice.removed.some((participant) => !heard.has(participant)));
   }

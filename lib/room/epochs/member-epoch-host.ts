@@ -1,5 +1,5 @@
 import { publicKeyOf } from '../../crypto/nostr-keys.ts';
-import { nowSeconds } from '../../flow/clock.ts';
+import { nowSeconds, type Seconds } from '../../flow/clock.ts';
 import { type NostrEvent, tagValue } from '../../nostr/event.ts';
 import { RecentMap } from '../../recent-map.ts';
 import { ROOM_EVENT_KINDS as KINDS } from '../kinds.ts';
@@ -13,6 +13,8 @@ import {
   type MemberEpochRequest,
   MOST_EPOCHS_GRANTED,
 } from './member-epoch-wire.ts';
+import { decodeNewcomerNotice } from './newcomer-notice.ts';
+import { isRecent } from './past-epochs.ts';
 import { refusalOf } from './refusal.ts';
 import { decodeRekeyNotice, peekRekeyEvent } from './rekey-reader.ts';
 import { RequestRateLimiter } from './request-rate-limiter.ts';
@@ -27,6 +29,8 @@ export type MemberEpochHostOptions = HandingOut & {
   readonly secretAt: (epoch: number) => Uint8Array | null | undefined;
   /** The rekey that opened an epoch. */
   readonly rekeyAt: (epoch: number) => NostrEvent | null | undefined;
+  /** Whether removed members have the current epoch as well. */
+  readonly exposed?: (() => boolean) | undefined;
   /** The longest wait before an answer. */
   readonly jitterMs?: number | undefined;
 };
@@ -82,7 +86,8 @@ export function hostMemberEpochs(options: MemberEpochHostOptions): { close(): vo
         waits.delete(stop);
         answer(asking);
       },
-      Math.floor(random() * jitterMs),
+      // a member who has all that the device lacks goes first
+      Math.floor(random() * jitterMs) + (hasAllAfter(asking.have) ? 0 : jitterMs),
     );
     waits.add(stop);
   }
@@ -97,9 +102,11 @@ export function hostMemberEpochs(options: MemberEpochHostOptions): { close(): vo
       return;
     }
     heldBackFor.delete(device);
-    const links = refusalOf(participant, options) ? null : linksAfter(asking.have);
-    if (!links) return;
+    if (refusalOf(participant, options)) return;
     const now = nowSeconds(clock);
+    const wholeWay = linksAfter(asking.have);
+    const links = wholeWay ?? lastLinks(asking.have, now);
+    if (links.length === 0) return;
     const credential = freshestCredential(asking, options.credentialFor(device), { roomId, now });
     const terms = { roomId, device, request, credential, now, expiresAt };
     let given = links;
@@ -109,7 +116,7 @@ export function hostMemberEpochs(options: MemberEpochHostOptions): { close(): vo
       grant = encodeMemberEpochGrant({ ...terms, links: given });
     }
     // the device then asks for the rest, but older versions cannot use a part and ask for the same again
-    const isPart = given.length < links.length;
+    const isPart = !wholeWay || given.length < links.length;
     if (!grant || (isPart && !partsGiven.allow(`${device} ${asking.have}`, PART_AGAIN_SECONDS, now))) return;
     ownGrants.set(grant.id, true);
     transport.publish(grant).catch(() => {}); // without the grant, the device asks again
@@ -121,13 +128,43 @@ export function hostMemberEpochs(options: MemberEpochHostOptions): { close(): vo
     if (!current || have >= current.epoch || current.epoch - have > MOST_EPOCHS_GRANTED) return null;
     const links: EpochLink[] = [];
     for (let epoch = have + 1; epoch <= current.epoch; epoch++) {
-      const secret = epoch === current.epoch ? current.secret : options.secretAt(epoch);
-      const rekey = options.rekeyAt(epoch);
-      if (!secret || !rekey || peekRekeyEvent(rekey, { roomId, authority }) !== epoch) return null;
-      links.push({ epoch, secret, rekey });
+      const link = linkTo(epoch);
+      if (!link) return null;
+      links.push(link);
     }
     const last = links.at(-1);
     return last && isPromised(last) ? links : null;
+  }
+
+  function linkTo(epoch: number): EpochLink | null {
+    const current = options.current();
+    const secret = epoch === current?.epoch ? current.secret : options.secretAt(epoch);
+    const rekey = options.rekeyAt(epoch);
+    return secret && rekey && peekRekeyEvent(rekey, { roomId, authority }) === epoch ? { epoch, secret, rekey } : null;
+  }
+
+  /**
+   * For a device that lacks an epoch whose secret the members have forgotten: what it would get from the authority, the current epoch and
+   * those of the last month. Empty when their rekeys have no notice for newcomers, and while removed members have the key, which a device
+   * without the earlier keys cannot tell.
+   */
+  function lastLinks(have: number, now: Seconds): readonly EpochLink[] {
+    const links: EpochLink[] = [];
+    if (options.exposed?.()) return links;
+    let endedAt = now;
+    for (let epoch = options.current()?.epoch ?? 0; epoch > have && isRecent(endedAt, now); epoch--) {
+      const link = linkTo(epoch);
+      if (!link || !decodeNewcomerNotice(link.rekey, { roomId, authority }, deriveEpoch(link))) break;
+      links.unshift(link);
+      endedAt = link.rekey.created_at;
+    }
+    return links.slice(-MOST_EPOCHS_GRANTED);
+  }
+
+  function hasAllAfter(have: number): boolean {
+    const { epoch: last = 0 } = options.current() ?? {};
+    for (let epoch = have + 1; epoch < last; epoch++) if (!options.secretAt(epoch)) return false;
+    return true;
   }
 
   /** Of two rekeys for one epoch, this device may have followed the other one. The asking device would refuse its secret. */

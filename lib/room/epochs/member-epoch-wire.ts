@@ -19,11 +19,13 @@ import {
   introduce,
   readIntroduction,
 } from './introduction.ts';
+import { decodeNewcomerNotice } from './newcomer-notice.ts';
 import { decodeRekeyNotice, type RekeyNotice, type RekeySource } from './rekey-reader.ts';
 
 /**
  * Any member can pass on the epochs that a device missed: each secret with the rekey by which the authority opened its epoch.
- * The device checks secrets and rekeys against each other, so it has to trust only the authority.
+ * The device checks secrets and rekeys against each other, so it has to trust only the authority. A member who lacks the first of
+ * these epochs begins with a later one, whose rekey has a notice for newcomers.
  */
 
 /** An asking device, and the epoch that it has. */
@@ -67,7 +69,7 @@ export function encodeMemberEpochGrant(grant: {
   readonly device: string;
   /** The id of the request. */
   readonly request: string;
-  /** Consecutive epochs, beginning after the one that the device has. */
+  /** Consecutive epochs. */
   readonly links: readonly EpochLink[];
   readonly credential?: NostrEvent | undefined;
   readonly now: Seconds;
@@ -133,26 +135,36 @@ export function decodeMemberEpochGrant(event: NostrEvent, expected: ExpectedMemb
   const { epoch, secrets, rekeys } = body;
   if (!Array.isArray(secrets) || !Array.isArray(rekeys) || secrets.length !== rekeys.length) return null;
   if (secrets.length < 1 || secrets.length > MOST_EPOCHS_GRANTED) return null;
-  if (!isEpoch(epoch) || epoch !== current.epoch + secrets.length) return null;
-  return followRekeys(secrets, rekeys, expected);
+  if (!isEpoch(epoch) || epoch < current.epoch + secrets.length) return null;
+  return followRekeys(epoch - secrets.length + 1, secrets, rekeys, expected);
 }
 
-/** Each rekey opens only with the key of the epoch before, and the last secret must match the authority's commitment. */
+/**
+ * Each rekey opens with the key of the epoch before, or else it has a notice for newcomers. The last secret must match the authority's
+ * commitment.
+ */
 function followRekeys(
+  first: number,
   secrets: readonly unknown[],
   rekeys: readonly unknown[],
   { roomId, authority, participant, current, removed }: ExpectedMemberGrant,
 ): EpochGrant | null {
+  const source = { roomId, authority };
   const steps: { readonly rekey: NostrEvent; readonly notice: RekeyNotice; readonly secret: Uint8Array }[] = [];
   let previous: EpochKey = current;
   for (const [index, value] of rekeys.entries()) {
+    const epoch = first + index;
     const rekey = readEvent(value);
-    const notice = rekey && decodeRekeyNotice(rekey, { roomId, authority }, previous);
     const secret = readSecret(secrets[index]);
-    if (!rekey || !notice || !secret || notice.closed || notice.removed.includes(participant)) return null;
+    if (!rekey || !secret) return null;
+    const own = deriveEpoch({ secret, epoch });
+    const notice = decodeRekeyNotice(rekey, source, previous) ?? decodeNewcomerNotice(rekey, source, own);
+    if (notice?.epoch !== epoch || notice.closed) return null;
     steps.push({ rekey, notice, secret });
-    previous = deriveEpoch({ secret, epoch: notice.epoch });
+    previous = own;
   }
+  const gone = steps.flatMap(({ notice }) => [...(notice.removedBefore ?? []), ...notice.removed]);
+  if (gone.includes(participant)) return null;
 
   const last = steps.at(-1);
   if (!last?.notice.commit) return null;
@@ -161,7 +173,7 @@ function followRekeys(
   return {
     epoch,
     secret: last.secret,
-    removed: sortKeys([...removed, ...steps.flatMap(({ notice }) => notice.removed)]),
+    removed: sortKeys([...removed, ...gone]),
     members: steps.findLast(({ notice }) => notice.members)?.notice.members ?? null,
     passed: steps.flatMap(({ notice, secret }, index) => {
       const next = steps[index + 1];

@@ -197,6 +197,88 @@ test('a device trusts no member: it refuses everything that does not follow from
   for (const [name, grant] of wrong) expect(grant, name).toBeNull();
 });
 
+test('a device without the earlier keys trusts no member either', async () => {
+  const { clock, epochs, member } = createRoom([{}, { removed: [dan] }, { removedBefore: [dan] }]);
+  const now = nowSeconds(clock);
+  const ann = await member();
+  const [, two, three] = epochs.links as [EpochLink, EpochLink, EpochLink];
+  const request = 'ab'.repeat(32);
+  const read = (link: EpochLink, changes: object = {}) => {
+    const grant = encodeMemberEpochGrant({ roomId, device: ann.device.pubkey, request, links: [link], now });
+    return decodeMemberEpochGrant(grant ?? expect.fail(), {
+      roomId,
+      authority,
+      deviceSk: ann.device.secretKey,
+      sealSks: [],
+      participant: ann.participant,
+      requests: [request],
+      current: epochs.keys[0] as EpochKey,
+      removed: [],
+      now,
+      ...changes,
+    });
+  };
+  expect(read(three)).toMatchObject({ epoch: 3, secret: three.secret, removed: [dan], passed: [] });
+  const wrong: [string, ReturnType<typeof read>][] = [
+    ['a wrong secret', read({ ...three, secret: bytesFrom(9) })],
+    ['the number of another epoch', read({ ...three, epoch: 2 })],
+    ['a rekey without a notice for newcomers', read(two)],
+    ['the one who asks was removed earlier', read(three, { participant: dan })],
+    ['a rekey of somebody else', read(three, { authority: dan })],
+    ['not after the epoch that the device has', read(three, { current: epochs.keys[3] })],
+  ];
+  for (const [name, grant] of wrong) expect(grant, name).toBeNull();
+});
+
+test('members who have forgotten the earlier secrets bring a device up to date, with what was said in the last month', async () => {
+  const past = nowSeconds(createFakeClock()) - 3600;
+  const change = (days: number, removed: readonly string[], removedBefore: readonly string[]): Partial<Rekey> => ({
+    now: past - days * 24 * 3600,
+    removed,
+    removedBefore,
+    members: [authority],
+  });
+  const cid = 'cc'.repeat(32);
+  const room = createRoom([
+    change(90, [dan], []),
+    change(60, [], [dan]),
+    change(20, [cid], [dan]),
+    change(1, [], [cid, dan]),
+  ]);
+  const { clock, epochs, openHost, request, grants, member } = room;
+  const [ann, ben, eve] = [await member(), await member(), await member()];
+  const forgetful: Epochs = { ...epochs, links: epochs.links.slice(1) };
+  // the device could not tell that removed members have the key as well
+  const exposed = openHost(ben, 0, forgetful, { exposed: () => true });
+  void request(ann, undefined, 5000);
+  await clock.pass(5000);
+  expect(grants()).toEqual([]);
+  exposed.close();
+
+  openHost(ben, 0, forgetful);
+  const answer = request(ann);
+  await clock.pass(3000);
+  const [, two, three, four] = epochs.links as [EpochLink, EpochLink, EpochLink, EpochLink];
+  expect(await answer).toEqual({
+    epoch: 4,
+    secret: four.secret,
+    removed: [cid, dan],
+    members: [authority],
+    passed: [
+      { epoch: 2, secret: two.secret, leftAt: three.rekey.created_at },
+      { epoch: 3, secret: three.secret, leftAt: four.rekey.created_at },
+    ],
+    rekeys: [two.rekey, three.rekey, four.rekey],
+  });
+
+  // a member who still has all of them goes first
+  openHost(eve, 0.9);
+  const whole = request(await member());
+  await clock.pass(3000);
+  expect((await whole).passed).toHaveLength(3);
+  expect(grants()).toHaveLength(2);
+});
+
 test('an answer is accepted for the latest sixteen requests', async () => {
   const { clock, relay, epochs, request, member } = createRoom();
   const ann = await member();

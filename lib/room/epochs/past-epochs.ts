@@ -30,13 +30,15 @@ export const MOST_PAST_EPOCHS = 16;
 /** How far back relays are asked for what was said in a room. A key that it has left is handed on for as long. */
 export const ASKED_BACK_SECONDS = 30 * 24 * 60 * 60;
 
+/** Whether an epoch that the room left at that time is still handed on. */
+export const isRecent = (leftAt: Seconds, now: Seconds): boolean => leftAt >= now - ASKED_BACK_SECONDS;
+
 /** The epochs to pass on: the newest first, without repeats. The entries may come from storage. */
 export function recentPastEpochs(entries: readonly PastEpoch[], now: Seconds): PastEpoch[] {
   const byEpoch = new Map<number, PastEpoch>();
   for (const entry of entries) {
     const isWhole = Number.isSafeInteger(entry.epoch) && entry.epoch >= 0 && Number.isSafeInteger(entry.leftAt);
-    if (isWhole && entry.leftAt >= now - ASKED_BACK_SECONDS && !byEpoch.has(entry.epoch))
-      byEpoch.set(entry.epoch, entry);
+    if (isWhole && isRecent(entry.leftAt, now) && !byEpoch.has(entry.epoch)) byEpoch.set(entry.epoch, entry);
   }
   return [...byEpoch.values()].sort((a, b) => b.epoch - a.epoch).slice(0, MOST_PAST_EPOCHS);
 }

@@ -26,6 +26,8 @@ export type RekeyNotice = {
   readonly at: Seconds;
   /** The keys of removed people, in lower case and sorted. */
   readonly removed: readonly string[];
+  /** The people whom earlier rekeys have removed. Only in the notice for newcomers. */
+  readonly removedBefore?: readonly string[];
   readonly closed: boolean;
   readonly by?: string;
   readonly destruct?: true;
@@ -90,7 +92,8 @@ export function openRekeyBody(
   return body?.epoch === epoch + 1 ? body : null;
 }
 
-function readNotice(event: NostrEvent, body: Body): RekeyNotice | null {
+/** Reads the opened body of a rekey. */
+export function readNotice(event: NostrEvent, body: Body): RekeyNotice | null {
   const removed = readKeys(body.removed);
   if (!removed) return null;
   const closed = body.closed === true;

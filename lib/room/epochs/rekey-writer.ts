@@ -5,9 +5,10 @@ import { type NostrEvent, signEvent } from '../../nostr/event.ts';
 import { copySender, encryptToDevice } from '../credentials/seal-keys.ts';
 import { capExpirationTag, type Expiry } from '../events/expiration.ts';
 import { KINDS } from '../kinds.ts';
-import { epochCommitment, isEpoch } from '../room-keys.ts';
+import { deriveEpoch, epochCommitment, isEpoch } from '../room-keys.ts';
 import { requireKey, requireKeys, requireSecret } from './epoch-fields.ts';
 import { bytesLeft, fitMembers } from './frame-size.ts';
+import { newcomerTags } from './newcomer-notice.ts';
 
 /**
  * A rekey moves the room to its next epoch. It is sealed with the key of the epoch that it ends, and has the next secret for
@@ -26,6 +27,8 @@ export type Rekey = {
   readonly recipients: readonly RekeyRecipient[];
   /** The keys of people, not of devices. */
   readonly removed: readonly string[];
+  /** The people whom earlier rekeys have removed. With them, the rekey has a notice for newcomers. */
+  readonly removedBefore?: readonly string[] | undefined;
   /** The people who stay. */
   readonly members?: readonly string[] | undefined;
   /** The admin who asked for the removal. */
@@ -82,13 +85,11 @@ export function encodeRekeyEvent(rekey: Rekey): NostrEvent {
   const sender = copySender(authoritySk, rekey.oneTimeSender && !closed);
   const keys = closed ? {} : sealCopies(next.secret, sender.secretKey, recipients, bytesLeft(body));
   sender.done();
-  const tags = [['d', roomId], ['epoch', String(next.epoch)], ...sender.tags];
-  const unsigned = {
-    kind: KINDS.ROOM_REKEY,
-    created_at: now,
-    tags: capExpirationTag(tags, expiresAt),
-    content: encryptNip44(JSON.stringify({ ...body, keys }), current.key),
-  };
+  const content = encryptNip44(JSON.stringify({ ...body, keys }), current.key);
+  const forNewcomers =
+    rekey.removedBefore && !closed ? newcomerTags(body, content, deriveEpoch(next), rekey.removedBefore) : [];
+  const tags = [['d', roomId], ['epoch', String(next.epoch)], ...sender.tags, ...forNewcomers];
+  const unsigned = { kind: KINDS.ROOM_REKEY, created_at: now, tags: capExpirationTag(tags, expiresAt), content };
   return signEvent(unsigned, authoritySk);
 }
 

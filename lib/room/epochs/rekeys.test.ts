@@ -140,7 +140,7 @@ test('a member can be removed from a room of any size, because a rekey always fi
     [people.slice(0, 1), 130],
     [people, 130],
   ] as const) {
-    const event = write({ recipients, members, removed: people.slice(0, 1), commit: true });
+    const event = write({ recipients, members, removed: people.slice(0, 1), removedBefore: people, commit: true });
     expect(JSON.stringify(['EVENT', event]).length).toBeLessThanOrEqual(65_536);
     const [important, last] = [devices[served - 1], devices[139]].map((device) =>
       decodeRekeyEvent(event, source, current, device?.secretKey ?? roomSecret),
