@@ -3,6 +3,7 @@ import type { NostrEvent } from '../nostr/event.ts';
 import { createSlices } from '../nostr/slices.ts';
 import { KINDS } from '../room/kinds.ts';
 import { compareNewestFirst } from './archive-port.ts';
+import type { ChatStream } from './chat-streams.ts';
 import type { ConversationContext } from './conversation-context.ts';
 import { WINDOW_MESSAGES } from './held-messages.ts';
 import { createKeptMessages } from './kept-messages.ts';
@@ -107,11 +108,21 @@ export function createConversationHistory(
     return { id: d, events, page };
   }
 
+  /**
+   * Whether the log had only these keys when the person looked back in it, and the room has used another one for long. Between what they
+   * found and the newest messages there are others then. Without the old ones, looking back again brings all in their order.
+   */
+  function lacksMiddle(known: readonly ChatStream[]): boolean {
+    return known.length > 0 && known.length < streams.list.length && known.every(({ leftAt }) => leftAt < since);
+  }
+
   /** Reads the newest events under each key that the room had, and first those under the last ones. */
   function recall(isAll = false): void {
     const { list, older } = streams;
     const read = Promise.all(list.map(({ id }) => readPage(id)));
-    const unread = older.filter(({ epoch }) => isAll || !recalledUnder.has(epoch));
+    const isKnown = ({ epoch }: ChatStream) => recalledUnder.has(epoch);
+    const unread = older.filter((stream) => isAll || !isKnown(stream));
+    if (lacksMiddle(list.filter(isKnown))) held.keepOnly(({ sentAt }) => sentAt >= since);
     recalledUnder = new Set([...list, ...older].map(({ epoch }) => epoch));
     // the dates stay as long as the log, and the events only until they are in it
     pages = read.then((each) => new Map(each.map(({ id, page }) => [id, page])));

@@ -54,23 +54,24 @@ export function createOlderMessages(context: ConversationContext, needs: OlderMe
   }
 
   /** Null when the archive has nothing older. */
-  async function loadKept(limit: number): Promise<number | null> {
+  async function loadKept(limit: number, isOutdated: () => boolean): Promise<number | null> {
     const until = cursor();
     const page = await needs.kept(until, limit);
+    if (isOutdated()) return 0;
     const unseen = unseenOf(page);
-    if (signal.aborted || unseen.length === 0) return null;
+    if (unseen.length === 0) return null;
     const to = Math.min(...page.map((event) => event.created_at));
     needs.checkLater(to, until);
     return take(unseen, to, 'archive');
   }
 
-  async function loadStored(limit: number): Promise<number> {
+  async function loadStored(limit: number, isOutdated: () => boolean): Promise<number> {
     await needs.enoughToShow;
     const until = cursor();
     const asked = streams.current;
     const filter = { ...streams.all(), until, limit };
     const { events: page } = await newestStored(transport, filter, signal, { mostAreEnough: true });
-    if (signal.aborted) return 0;
+    if (isOutdated()) return 0;
     const unseen = unseenOf(page);
     if (unseen.length === 0 && page.length < limit) {
       emptyAnswerAt = clock.nowMs();
@@ -81,10 +82,18 @@ export function createOlderMessages(context: ConversationContext, needs: OlderMe
     return take(unseen, unseen.length ? Math.min(...page.map((event) => event.created_at)) : until - 1, 'relay');
   }
 
+  async function load(limit: number): Promise<number> {
+    const { epoch } = streams.current;
+    const isOutdated = () => signal.aborted || streams.current.epoch !== epoch;
+    const count = (await loadKept(limit, isOutdated)) ?? (await loadStored(limit, isOutdated));
+    // a page that was asked for under the room's last key lacks what was said under the present one
+    return count === 0 && !signal.aborted && isOutdated() ? load(limit) : count;
+  }
+
   return {
     get hasMore() {
       return emptyUnder !== streams.current || clock.nowMs() - emptyAnswerAt >= TRUST_EMPTY_ANSWER_MS;
     },
-    load: async (limit) => (await loadKept(limit)) ?? (await loadStored(limit)),
+    load,
   };
 }

@@ -96,6 +96,47 @@ test('a member who was away for two months finds what was said meanwhile between
   expect(read).toEqual(['Winter', 'Spring', 'Summer']);
 });
 
+test.each([
+  ['before they had the room’s present key', false],
+  ['as it came', true],
+])('a newcomer who has looked back %s misses nothing when they do so again', async (_, isSlow) => {
+  const { world, ann, ben } = await createRoom();
+  await ben.says('Winter');
+  await changesKey(world, ann);
+  await ann.says('Spring');
+  await world.clock.sleep(60 * DAY_MS);
+  await ann.says('Summer');
+  for (const person of [ann, ben]) await person.goes();
+  const line = world.relay.connect();
+  let isHeldBack = isSlow;
+  let answersLate = () => {};
+  const transport: typeof line = {
+    ...line,
+    subscribe(filters, take, onEnd, ...rest) {
+      const answer: typeof onEnd = (...end) => {
+        if (isHeldBack && filters[0]?.until !== undefined) answersLate = () => onEnd?.(...end);
+        else onEnd?.(...end);
+      };
+      return line.subscribe(filters, take, answer, ...rest);
+    },
+  };
+  const cem = createPerson(world, 'Cem', { device: { archive: createMemoryArchive(), transport } });
+  await cem.comes();
+  const page = cem.here().chat.loadOlder();
+  await world.clock.pass(10_000);
+  await ann.comes();
+  await world.clock.pass(30_000);
+  isHeldBack = false;
+  answersLate();
+  await page;
+  for (let more = 0; more < 2; more++) {
+    const next = cem.here().chat.loadOlder();
+    await world.clock.pass(10_000);
+    await next;
+  }
+  expect(cem.reads()).toEqual(['Ben: Winter', 'Ann: Spring', 'Ann: Summer']);
+});
+
 test('what was said under the first key comes back where an earlier version forgot it', async () => {
   const { world, ann, ben } = await createRoom();
   await ben.says('Winter');
