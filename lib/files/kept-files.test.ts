@@ -5,10 +5,10 @@ import { createKeptFileStore } from './kept-files.ts';
 let stores = 0;
 
 /** A device that has room for 100 bytes of files. */
-function createDevice() {
+function createDevice(quota = 3340) {
   const clock = createFakeClock();
   const databaseName = `kept-files-${stores++}`;
-  const start = () => createKeptFileStore({ clock, databaseName, quota: async () => 1000 });
+  const start = () => createKeptFileStore({ clock, databaseName, quota: async () => quota });
   return { clock, start };
 }
 
@@ -49,4 +49,16 @@ test('a forgotten place leaves nothing, not even a file that was still being wri
   expect(await left()).toEqual(['ben,tea']);
   await store.of('ben', 'tea').forget('photo');
   expect(await left()).toEqual([]);
+});
+
+test('copies stay far below the twentieth of a disk at which a full one costs the person their keys', async () => {
+  const disk = 10_000;
+  const room = createDevice(disk).start().of('room');
+  const photos = Array.from({ length: 100 }, (_, index) => `photo ${index}`);
+  for (const photo of photos) await room.keep(photo, new Blob([photo.padEnd(10)]));
+  const kept = await Promise.all(photos.map(room.get));
+  const total = kept.reduce((sum, file) => sum + (file?.size ?? 0), 0);
+  expect(total).toBeGreaterThan(disk / 50);
+  // messages, boards and what is on its way need space as well
+  expect(total).toBeLessThan(disk / 25);
 });

@@ -42,8 +42,11 @@ const STORES = ['envelopes', 'openings'] as const;
 export const MOST_GIVEN_BACK_BYTES = 64 * 1024 ** 2;
 
 const MOST_BYTES = 1024 ** 3;
-/** Keys and messages need the space more where an engine grants little. */
-const MOST_OF_QUOTA = 0.1;
+/**
+ * On a full disk, Chromium removes all that the program has kept, with the keys to its rooms, when that is a twentieth of the disk or more.
+ * It grants as many bytes as the disk has, and 10 GB at most.
+ */
+const MOST_OF_QUOTA = 0.03;
 
 const engineQuota = async () => (await navigator.storage.estimate()).quota ?? 0;
 
