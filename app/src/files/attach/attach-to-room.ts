@@ -121,7 +121,7 @@ export function createAttachToRoom({ store, clock, fileServers, window, ...needs
         clock,
         fetch: (...request) => window.fetch(...request),
         signal: room.signal,
-        isOwn: (url) => readUploadRecords(room.person.records, room.session.roomId).some((each) => each.url === url),
+        uploads: () => readUploadRecords(room.person.records, room.session.roomId),
       }),
     attach(room, group, draft) {
       const { transport } = room;

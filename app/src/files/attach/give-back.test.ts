@@ -9,20 +9,22 @@ const ORIGIN = 'https://files.example';
 
 type Case = {
   readonly status?: number;
-  readonly isOwn?: boolean;
+  /** What this device has put at the file's address. Otherwise the file itself. */
+  readonly own?: string | null;
   readonly allows?: boolean;
   /** After the server's first answer. */
   readonly allowsThen?: boolean;
 };
 
 test.each<[string, Case, readonly string[]]>([
-  ['comes back when its server has dropped it', {}, ['HEAD', 'PUT']],
-  ['is not sent where it lies already', { status: 200 }, ['HEAD']],
-  ['is not sent while its server only fails', { status: 503 }, ['HEAD']],
-  ['of somebody else is left to them', { isOwn: false }, []],
+  ['comes back once, also to a server that calls it gone each time', {}, ['HEAD', 'PUT']],
+  ['is not sent where it lies already', { status: 200 }, ['HEAD', 'HEAD']],
+  ['is not sent while its server only fails', { status: 503 }, ['HEAD', 'HEAD']],
+  ['of somebody else is left to them', { own: null }, []],
+  ['of somebody else is left to them, also under the address of an own one', { own: 'ab'.repeat(32) }, []],
   ['stays here when the person sends files elsewhere, or nowhere', { allows: false }, []],
   ['stays here when the person has just turned that off', { allowsThen: false }, ['HEAD']],
-])('a file %s', async (_, { status = 404, isOwn = true, allows = true, allowsThen = allows }, asked) => {
+])('a file %s', async (_, { status = 404, own, allows = true, allowsThen = allows }, asked) => {
   const sk = newSecretKey();
   const { envelope, sha256 } = sealEnvelope(new Uint8Array(9), { name: 'a', type: '' });
   const url = `${ORIGIN}/${sha256}`;
@@ -31,7 +33,7 @@ test.each<[string, Case, readonly string[]]>([
     clock: createFakeClock(),
     signal: new AbortController().signal,
     endsAt: null,
-    isOwn: () => isOwn,
+    uploads: () => (own === null ? [] : [{ url, sha256: own ?? sha256 }]),
     allows: vi.fn(() => allowsThen).mockReturnValueOnce(allows),
     sign: (event) => signEvent(event, sk),
     async fetch(_, { method = '' } = {}) {
@@ -39,6 +41,6 @@ test.each<[string, Case, readonly string[]]>([
       return method === 'HEAD' ? new Response(null, { status }) : Response.json({ sha256, url, size: envelope.length });
     },
   });
-  await giveBack({ url, sha256 }, new Blob([envelope]));
+  for (let opened = 0; opened < 2; opened++) await giveBack({ url, sha256 }, new Blob([envelope]));
   expect(methods).toEqual(asked);
 });

@@ -3,13 +3,14 @@ import { uploadEnvelopeBlob } from '../../../../lib/files/blossom.ts';
 import { discard, serverRequest } from '../../../../lib/files/blossom-request.ts';
 import { MOST_GIVEN_BACK_BYTES } from '../../../../lib/files/kept-files.ts';
 import { nowSeconds } from '../../../../lib/flow/clock.ts';
+import type { UploadRecord } from '../upload-records.ts';
 import type { UploadNeeds } from './upload-file.ts';
 
 type GiveBackNeeds = Pick<UploadNeeds, 'clock' | 'sign' | 'endsAt' | 'allows'> & {
   readonly fetch: typeof fetch;
   readonly signal: AbortSignal;
-  /** Whether this device has uploaded the file for the room. */
-  isOwn(url: string): boolean;
+  /** What this device has uploaded for the room. */
+  uploads(): readonly Pick<UploadRecord, 'url' | 'sha256'>[];
 };
 
 /** Uploads a file of this device once more when its server has dropped it, so that the others can open it again. Never rejects. */
@@ -17,10 +18,14 @@ export type GiveBack = (attachment: Pick<AttachmentRef, 'url' | 'sha256'>, envel
 
 const GONE = [404, 410];
 
-export const createGiveBack =
-  ({ clock, sign, endsAt, allows, fetch, signal, isOwn }: GiveBackNeeds): GiveBack =>
-  async ({ url, sha256 }, envelope) => {
-    const mayUpload = () => !signal.aborted && isOwn(url) && allows(new URL(url).origin);
+export function createGiveBack({ clock, sign, endsAt, allows, fetch, signal, uploads }: GiveBackNeeds): GiveBack {
+  /** A server may call a file gone that it has, and would get it at each opening. */
+  const givenBack = new Set<string>();
+
+  return async ({ url, sha256 }, envelope) => {
+    // another member can name the address of this person's file for one of their own
+    const isOwn = () => uploads().some((each) => each.url === url && each.sha256 === sha256);
+    const mayUpload = () => !signal.aborted && !givenBack.has(url) && isOwn() && allows(new URL(url).origin);
     if (envelope.size > MOST_GIVEN_BACK_BYTES || !mayUpload()) return;
     try {
       const answer = await fetch(url, { ...serverRequest(signal), method: 'HEAD' });
@@ -33,7 +38,9 @@ export const createGiveBack =
         expiresAt: endsAt ?? undefined,
         signal,
       });
+      givenBack.add(url);
     } catch (error) {
       if (!signal.aborted) console.warn('A file could not be given back to its server:', error);
     }
   };
+}
