@@ -25,3 +25,20 @@ test('what people take back leaves this device, also when the message itself com
   heard([film, photos, corrected, retracted, say('ben', 'thanks')]);
   expect(forget).toHaveBeenCalledTimes(2);
 });
+
+test.each<[string, readonly Partial<ChatMessage>[], readonly string[]]>([
+  [
+    'a file that a correction has added goes with its message',
+    [files('tea', 'trip'), { retracts: 'photos' }],
+    ['tea', 'trip'],
+  ],
+  ['a file that was taken out and put back stays', [files(), files('tea')], []],
+])('%s', (_, changes, gone) => {
+  const forget = vi.fn(async () => {});
+  const later = changes.map((change, index) =>
+    say('ann', `change ${index}`, 'retracts' in change ? change : { replaces: 'photos', ...change }),
+  );
+  const photos = say('ann', 'photos', files('tea'));
+  forgetRetracted({ forget })([photos, ...later]);
+  expect([...new Set(forget.mock.calls.flat())]).toEqual(gone);
+});

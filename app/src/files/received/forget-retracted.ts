@@ -7,17 +7,25 @@ export function forgetRetracted(kept: Pick<KeptFiles, 'forget'>): (messages: rea
   const done = new Set<string>();
 
   return (messages) => {
-    for (const { id, participant, retracts, replaces, attachments = [] } of messages) {
+    for (const { id, participant, retracts, replaces } of messages) {
       const messageId = retracts ?? replaces;
       if (messageId === undefined || done.has(id)) continue;
-      const original = indexMessages(messages).byKey.get(messageKey({ participant, messageId }));
+      const { byKey, about } = indexMessages(messages);
+      const subject = messageKey({ participant, messageId });
+      const original = byKey.get(subject);
       // it may still come, with older messages
       if (!original) continue;
       done.add(id);
-      for (const { sha256 } of original.attachments ?? []) {
-        if (attachments.some((each) => each.sha256 === sha256)) continue;
+      const versions = [original, ...about(subject).filter(({ reaction }) => !reaction)];
+      const isRetracted = versions.some((version) => version.retracts !== undefined);
+      const stay = new Set(isRetracted ? [] : hashesOf(versions.at(-1)));
+      for (const sha256 of new Set(versions.flatMap(hashesOf))) {
+        if (stay.has(sha256)) continue;
         kept.forget(sha256).catch((error) => console.warn('The copy of a file could not be removed:', error));
       }
     }
   };
 }
+
+const hashesOf = (message: ChatMessage | undefined): readonly string[] =>
+  message?.attachments?.map(({ sha256 }) => sha256) ?? [];
