@@ -54,6 +54,22 @@ test('a file that was sent or opened here opens again when its servers have drop
   await expect.poll(read).toBe('tea.png');
 });
 
+test('a server that calls each file gone gets a file back once, however often a member opens it', async () => {
+  const ann = await createFilesDevice({
+    refuse: (method, path) => (method === 'HEAD' && path !== '/upload' ? 404 : undefined),
+  });
+  const { files, card, completions } = await ann.start();
+  await files.attach(ann.cardId, [photo()]);
+  await expect.poll(() => completions.at(-1)).toBe('attached');
+  const uploads = () => ann.servers[0]?.uploads.length;
+  for (let opened = 0; opened < 4; opened++) {
+    expect(await files.read(card(), card().attachments[0]?.id ?? '')).not.toBeNull();
+    await expect.poll(uploads).toBe(2);
+  }
+  await files.attach(ann.cardId, [photo('later.png')]);
+  await expect.poll(uploads).toBe(3);
+});
+
 test('a file whose name begins with a dot keeps that name', async () => {
   const ann = await createFilesDevice({});
   const { files, card, rows } = await ann.start();

@@ -73,11 +73,12 @@ const hasServer = ({ current }: AttachmentReadiness['servers']) =>
 
 /** The files of an open board. Brings what waits to its servers, for as long as the board is open. */
 export function createAttachmentController(needs: AttachmentControllerNeeds): AttachmentController {
-  const { session, person, clock, fetch, isOnline, kept, sendNow } = needs;
+  const { session, person, clock, fetch, fetchWithProgress, isOnline, kept, sendNow } = needs;
   const changed = createListeners('files on cards');
   const completed = createListeners<[WaitingFile, Completion]>('files on cards');
   const journal = createUploadJournal(session, person);
   const jobs = new Map<string, Job>();
+  const givenBack = new Set<string>();
   let known = NOT_READ;
 
   const uploader = startAttachmentUploader({
@@ -106,7 +107,7 @@ export function createAttachmentController(needs: AttachmentControllerNeeds): At
     signal: session.signal,
     readServers: async () => (await readiness()).servers,
     giveBack(file, envelope) {
-      giveBackFile(needs, file, envelope).catch((error) => {
+      giveBackFile({ session, person, clock, fetch, fetchWithProgress, givenBack }, file, envelope).catch((error) => {
         if (session.current()) console.warn('boards: a file is not given back:', error);
       });
     },

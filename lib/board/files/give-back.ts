@@ -10,13 +10,15 @@ import { readDevice } from './uploader.ts';
 type GiveBackNeeds = Pick<UploadNeeds, 'clock' | 'fetch' | 'fetchWithProgress'> & {
   readonly session: BoardSession;
   readonly person: string;
+  /** Addresses that this window has given a file back to. A server may call a file gone that it has, and would get it at each opening. */
+  readonly givenBack: Set<string>;
 };
 
 const GONE = [404, 410];
 
 /** Uploads a file of a card once more to those of the board's servers that have dropped it, so that the others can open it again. */
 export async function giveBackFile(
-  { session, person, clock, fetch, fetchWithProgress }: GiveBackNeeds,
+  { session, person, clock, fetch, fetchWithProgress, givenBack }: GiveBackNeeds,
   file: SealedFile,
   envelope: Blob,
 ): Promise<void> {
@@ -25,7 +27,9 @@ export async function giveBackFile(
   const { isShared, isHeld, servers } = await inspectAttachmentReadiness({ session, person, clock });
   if (!isShared || isHeld) return;
   for (const server of servers.current) {
-    const answer = await fetch(server + file.hash, { ...serverRequest(signal), method: 'HEAD' }).catch(() => null);
+    const address = server + file.hash;
+    if (givenBack.has(address)) continue;
+    const answer = await fetch(address, { ...serverRequest(signal), method: 'HEAD' }).catch(() => null);
     discard(answer);
     if (!answer || !GONE.includes(answer.status)) continue;
     const device = await readDevice(session);
@@ -34,5 +38,6 @@ export async function giveBackFile(
       wipe(device.deviceSecretKey),
     );
     if (refusal) console.warn('boards: a file server does not take a file back:', refusal);
+    else givenBack.add(address);
   }
 }
