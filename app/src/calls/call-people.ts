@@ -138,6 +138,7 @@ export function followCallPeople(
         roomTitle: room.title,
         hasRelay: call.hasRelay,
         stateOf: joined.own.mesh.stateOf,
+        isLost: joined.own.mesh.isLost,
         helperOf: joined.own.mesh.helperOf,
         isSpeaking: speaking.has,
         photoOf: photos.of,

@@ -52,6 +52,7 @@ test('each member on the call has a tile, with the pictures that are on, and the
     pictures: [picture('Ann', 'camera'), picture('Ben', 'camera', 360), picture('Ben', 'screen')],
     isSpeaking: (participant) => participant === 'Eve',
     stateOf: (device) => (({ 'Cid-device': 'resting', 'Eve-device': 'forwarding' }) as const)[device] ?? 'connected',
+    isLost: () => false,
     helperOf: (device) => (device === 'Eve-device' ? 'Ben-device' : null),
   });
   expect(
@@ -70,6 +71,29 @@ test('each member on the call has a tile, with the pictures that are on, and the
     // heard before the room hears that she is no longer muted
     ['Eve', false, false, 'connecting via Ben…', 0, null, null],
     ['Ann', true, true, null, 1, null, null],
+  ]);
+});
+
+test('only members who could never be reached miss a relay, not a friend whose laptop has fallen asleep', () => {
+  const tiles = callTiles({
+    callId: CALL,
+    labels,
+    hasRelay: false,
+    called: null,
+    roomTitle: 'Choir',
+    checkOf: () => null,
+    photoOf: () => null,
+    participants: [person('Ann'), person('Ben'), person('Cid')],
+    pictures: [],
+    isSpeaking: () => false,
+    stateOf: () => 'relaying',
+    isLost: (device) => device === 'Ben-device',
+    helperOf: () => null,
+  });
+  expect(tiles.map(({ name, note, isUnreached }) => [name, note, isUnreached])).toEqual([
+    ['Ben', 'connection lost, trying again…', false],
+    ['Cid', 'no relay server, still trying…', true],
+    ['Ann', null, false],
   ]);
 });
 

@@ -14,7 +14,7 @@ export type CallTile = StageNow['people'][number] & {
   readonly isMuted: boolean;
   /** Why there is nothing to see or hear yet. */
   readonly note: string | null;
-  /** There is no direct way to this person. */
+  /** There is no direct way to this person, and there was none a moment ago. */
   readonly isUnreached: boolean;
   readonly photo: StillImage | null;
   /** What the others should know of their key. */
@@ -45,6 +45,8 @@ export type CallTilesNeeds = {
   photoOf(participant: string): StillImage | null;
   checkOf(participant: string): CheckChip | null;
   stateOf(device: string): RouteState | null;
+  /** There was a connection with the device a moment ago. */
+  isLost(device: string): boolean;
   /** The device of another member on the call that passes this one’s media on. */
   helperOf(device: string): string | null;
   /** Relays can carry the call where there is no direct way. */
@@ -89,8 +91,13 @@ export function callTiles(needs: CallTilesNeeds): readonly CallTile[] {
     return person ? `connecting via ${labels(person.participant)}…` : null;
   }
 
+  /** A relay would not help a friend whose laptop has fallen asleep. */
+  const isLost = ({ call }: Participant) => (call?.devices ?? []).some(({ device }) => needs.isLost(device));
+
   function noteOn(person: Participant, way: RouteState): string | null {
-    if (way === 'relaying' && !hasRelay) return 'no relay server, still trying…';
+    if (way === 'relaying' && !hasRelay) {
+      return isLost(person) ? 'connection lost, trying again…' : 'no relay server, still trying…';
+    }
     return (way === 'forwarding' && helperTo(person)) || NOTES[way];
   }
 
@@ -114,7 +121,7 @@ export function callTiles(needs: CallTilesNeeds): readonly CallTile[] {
         // that a member has unmuted themselves comes over relays, later than their voice
         isMuted: !isSpeaking && (!spoken || spoken.muted === true),
         note: noteOn(person, way),
-        isUnreached: way === 'relaying' || way === 'resting',
+        isUnreached: (way === 'relaying' || way === 'resting') && !isLost(person),
         photo: needs.photoOf(participant),
         check: check?.isQuiet ? null : check,
         hasCamera: cameras.length > 0,

@@ -42,6 +42,7 @@ export type OwnCall = {
     CallMesh,
     | 'received'
     | 'stateOf'
+    | 'isLost'
     | 'helperOf'
     | 'findNewWays'
     | 'reconnected'

@@ -60,6 +60,8 @@ export type CallMesh = {
   received(): readonly ReceivedTrack[];
   /** Null for a device that is not on the call. */
   stateOf(device: string): RouteState | null;
+  /** There was a connection with the device a moment ago. */
+  isLost(device: string): boolean;
   /** The device on the call that forwards the media, or was asked to. Null for all other ways. */
   helperOf(device: string): string | null;
   /** Draws on a shared screen, for all devices on the call. Returns how many devices are told. */
@@ -376,6 +378,7 @@ export function createCallMesh(needs: CallMeshNeeds): CallMesh {
     },
     received: () => [...ways].flatMap(([device, way]) => receivedFrom(device, way)),
     stateOf: (device) => ways.get(device)?.route.state ?? null,
+    isLost: (device) => ways.get(device)?.route.isLost ?? false,
     helperOf: (device) => assisting?.helperOf(device) ?? null,
     publishAnnotation(annotation) {
       for (const device of ways.keys()) transmit(device, { type: 'annotation', annotation });

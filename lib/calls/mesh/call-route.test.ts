@@ -49,3 +49,17 @@ test('a device that cannot be reached is tried again after longer and longer pau
   await clock.pass(120_000);
   expect(log.at(-1)).toBe('155 rest');
 });
+
+test('a connection counts as lost for two minutes, and a device that is still on the call then has no way', async () => {
+  const { route, clock } = createRoute();
+  route.begin('relaying');
+  expect(route.isLost).toBe(false);
+  route.connected();
+  await clock.pass(600_000);
+  expect(route.isLost).toBe(false);
+  route.begin('relaying');
+  await clock.pass(119_000);
+  expect(route.isLost).toBe(true);
+  await clock.pass(1000);
+  expect(route.isLost).toBe(false);
+});

@@ -20,6 +20,8 @@ export type CallRouteNeeds = {
 /** Tries to connect with one device, again and again, as long as it is on the call. */
 export type CallRoute = {
   readonly state: RouteState;
+  /** There was a connection a moment ago, and the device may only be asleep or between two networks. */
+  readonly isLost: boolean;
   begin(state?: RouteState): void;
   /** The other device has just entered the call, and begins. This one begins when nothing arrives from it. */
   expect(): void;
@@ -35,16 +37,20 @@ export type CallRoute = {
 };
 
 const EXPECTED_MS = 1000;
+/** A device that sleeps has left the call by then. One that is still there needs another way. */
+const LOST_MS = 120_000;
 const REST = { firstMs: 5000, longestMs: 60_000, spread: 0.25 };
 
 export function createCallRoute({ clock, random, connect, disconnect, onChange }: CallRouteNeeds): CallRoute {
   let state: RouteState = 'resting';
+  let lostAt = Number.NEGATIVE_INFINITY;
   let isTrying = false;
   let rests = 0;
   let stopResting = () => {};
 
   function change(next: RouteState): void {
     if (state === next) return;
+    if (state === 'connected') lostAt = clock.steadyMs();
     state = next;
     onChange();
   }
@@ -68,6 +74,9 @@ export function createCallRoute({ clock, random, connect, disconnect, onChange }
   return {
     get state() {
       return state;
+    },
+    get isLost() {
+      return state !== 'connected' && clock.steadyMs() - lostAt < LOST_MS;
     },
     begin,
     expect() {
