@@ -3,7 +3,7 @@ import { KINDS } from '../lib/room/kinds.ts';
 import { startPerson } from '../testing/person.ts';
 import { startPublicRelay } from '../testing/relay.ts';
 
-test('when its owner ends a room, all members are out, and can still read it from their lists', async () => {
+test('when its owner ends a room, all members are out, and can still read it from their lists until they forget it', async () => {
   const relay = await startPublicRelay();
   const [ann, ben] = await Promise.all([startPerson({ relay: relay.url }), startPerson({ relay: relay.url })]);
   await ann.startsRoom('Ann', 'Choir');
@@ -23,6 +23,9 @@ test('when its owner ends a room, all members are out, and can still read it fro
     await person.sees('Thank you all');
     expect(await person.evaluate(`document.getElementById('chatForm').checkVisibility()`)).toBe(false);
   }
+
+  for (const press of ['Menu for Choir', 'Forget room…', 'Forget room']) await ben.clicks(press);
+  await expect.poll(() => ben.screen()).not.toContain('Thank you all');
 
   // the next room has its message box again
   await ben.clicks('New room or invite link');

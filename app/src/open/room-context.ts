@@ -141,6 +141,10 @@ export interface RoomContext extends Life {
   readonly unknownGuests: Listeners<[UnknownGuest]>;
 }
 
+/** Null until its link has been read. A room that can only be read has an id, too, and may have no access. */
+export const roomIdOf = ({ access, phase }: Pick<RoomContext, 'access' | 'phase'>): string | null =>
+  access?.roomId ?? ('roomId' in phase ? phase.roomId : null);
+
 export function createRoomContext(openedWith: string, title: string): RoomContext {
   const life = createLife();
   const changes = {

@@ -14,6 +14,7 @@ import type { Notices, RoomNews } from '../../notifications/notices.ts';
 import type { PersonNotifications } from '../../notifications/room-notifications.ts';
 import type { OpenRoom } from '../../open/open-room.ts';
 import type { Page } from '../../open/page.ts';
+import { roomIdOf } from '../../open/room-context.ts';
 import type { RoomBlocks } from '../../people/blocks.ts';
 import { onRotatedRoom } from '../../records/rotated-rooms.ts';
 import { onSavedRoom, type SavedRoom } from '../../records/saved-room.ts';
@@ -166,7 +167,7 @@ export function createRoomList(person: Person, page: Page, needs: RoomListNeeds)
     willDestruct: needs.willDestruct,
     async close(roomId) {
       live.end(roomId);
-      for (const room of [stage.shown, stage.docked]) if (room?.access?.roomId === roomId) stage.close(room);
+      for (const room of [stage.shown, stage.docked]) if (room && roomIdOf(room) === roomId) stage.close(room);
       needs.forgetUnsent(roomId);
       loading.soon();
       await stage.settled();

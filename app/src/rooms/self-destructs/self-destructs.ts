@@ -7,6 +7,7 @@ import { deriveRoom } from '../../../../lib/room/room-keys.ts';
 import type { Signer } from '../../../../obrin-login/src/signer.ts';
 import type { Person } from '../../account/person.ts';
 import type { Page } from '../../open/page.ts';
+import { roomIdOf } from '../../open/room-context.ts';
 import { type PersonStore, personStore } from '../../records/stores.ts';
 import type { PoolView } from '../../relays/pool-view.ts';
 import { showDestructEffect } from '../../room/endings/destruct-effect.tsx';
@@ -65,7 +66,7 @@ export function followSelfDestructs(
   const wereOpen = new Set<string>();
 
   const openRooms = (roomId: string) =>
-    [stage.shown, stage.docked].filter((room) => room !== null).filter(({ access }) => access?.roomId === roomId);
+    [stage.shown, stage.docked].filter((room) => room !== null).filter((room) => roomIdOf(room) === roomId);
 
   async function leave(roomId: string): Promise<void> {
     for (const room of openRooms(roomId)) stage.close(room);
