@@ -20,6 +20,7 @@ import {
   readIntroduction,
 } from './introduction.ts';
 import { decodeNewcomerNotice } from './newcomer-notice.ts';
+import { isRecent } from './past-epochs.ts';
 import { decodeRekeyNotice, type RekeyNotice, type RekeySource } from './rekey-reader.ts';
 
 /**
@@ -136,17 +137,19 @@ export function decodeMemberEpochGrant(event: NostrEvent, expected: ExpectedMemb
   if (!Array.isArray(secrets) || !Array.isArray(rekeys) || secrets.length !== rekeys.length) return null;
   if (secrets.length < 1 || secrets.length > MOST_EPOCHS_GRANTED) return null;
   if (!isEpoch(epoch) || epoch < current.epoch + secrets.length) return null;
-  return followRekeys(epoch - secrets.length + 1, secrets, rekeys, expected);
+  return followRekeys(epoch - secrets.length + 1, secrets, rekeys, event.created_at, expected);
 }
 
 /**
- * Each rekey opens with the key of the epoch before, or else it has a notice for newcomers. The last secret must match the authority's
- * commitment.
+ * Each rekey opens with the key of the epoch before. Only the first may have a notice for newcomers instead, and only when it is so old
+ * that members have forgotten the epoch before: otherwise a removed member could keep newcomers from what was said then. The last secret
+ * must match the authority's commitment.
  */
 function followRekeys(
   first: number,
   secrets: readonly unknown[],
   rekeys: readonly unknown[],
+  givenAt: Seconds,
   { roomId, authority, participant, current, removed }: ExpectedMemberGrant,
 ): EpochGrant | null {
   const source = { roomId, authority };
@@ -158,7 +161,9 @@ function followRekeys(
     const secret = readSecret(secrets[index]);
     if (!rekey || !secret) return null;
     const own = deriveEpoch({ secret, epoch });
-    const notice = decodeRekeyNotice(rekey, source, previous) ?? decodeNewcomerNotice(rekey, source, own);
+    const mayBegin = index === 0 && !isRecent(rekey.created_at, givenAt);
+    const notice =
+      decodeRekeyNotice(rekey, source, previous) ?? (mayBegin ? decodeNewcomerNotice(rekey, source, own) : null);
     if (notice?.epoch !== epoch || notice.closed) return null;
     steps.push({ rekey, notice, secret });
     previous = own;

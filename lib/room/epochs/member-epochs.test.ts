@@ -198,13 +198,15 @@ test('a device trusts no member: it refuses everything that does not follow from
 });
 
 test('a device without the earlier keys trusts no member either', async () => {
-  const { clock, epochs, member } = createRoom([{}, { removed: [dan] }, { removedBefore: [dan] }]);
+  const past = nowSeconds(createFakeClock()) - 40 * 24 * 3600;
+  const changes = [{}, { removed: [dan] }, { removedBefore: [dan], now: past }, { removedBefore: [dan] }];
+  const { clock, epochs, member } = createRoom(changes);
   const now = nowSeconds(clock);
   const ann = await member();
-  const [, two, three] = epochs.links as [EpochLink, EpochLink, EpochLink];
+  const [one, two, three, four] = epochs.links as [EpochLink, EpochLink, EpochLink, EpochLink];
   const request = 'ab'.repeat(32);
-  const read = (link: EpochLink, changes: object = {}) => {
-    const grant = encodeMemberEpochGrant({ roomId, device: ann.device.pubkey, request, links: [link], now });
+  const read = (links: EpochLink | readonly EpochLink[], changes: object = {}) => {
+    const grant = encodeMemberEpochGrant({ roomId, device: ann.device.pubkey, request, links: [links].flat(), now });
     return decodeMemberEpochGrant(grant ?? expect.fail(), {
       roomId,
       authority,
@@ -221,6 +223,8 @@ test('a device without the earlier keys trusts no member either', async () => {
   expect(read(three)).toMatchObject({ epoch: 3, secret: three.secret, removed: [dan], passed: [] });
   const wrong: [string, ReturnType<typeof read>][] = [
     ['a wrong secret', read({ ...three, secret: bytesFrom(9) })],
+    ['a wrong secret before one with a notice for newcomers', read([one, { ...two, secret: bytesFrom(9) }, three])],
+    ['without what was said in the last month', read(four)],
     ['the number of another epoch', read({ ...three, epoch: 2 })],
     ['a rekey without a notice for newcomers', read(two)],
     ['the one who asks was removed earlier', read(three, { participant: dan })],
