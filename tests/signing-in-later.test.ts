@@ -15,7 +15,8 @@ test('a guest who signs in later is one person on their own device, with all the
   await ada.fills('nsec, ncryptsec or hex key', nsecEncode(generateSecretKey()));
   await ada.clicks('Sign in');
   await ada.sees('You were here as a guest. Others will see you as somebody new.');
-  await ada.clicks('Continue as Ada');
+  // she could be another person than the guest, so the door shows the name
+  await ada.clicks('Continue with your Nostr account');
   await ada.write('I do');
   await ada.sees('I do');
   const sides = `[...document.querySelectorAll('#chatLog .msg')].map((row) => row.matches('.mine'))`;

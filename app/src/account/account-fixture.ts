@@ -53,6 +53,8 @@ export function startAccount<C extends Clock>(
   /** What the person was asked, and what they answer. */
   const asked: string[] = [];
   let agrees = true;
+  /** Of the disk: what changes now is gone at the next start. */
+  let isFull = false;
   const dialogs = {
     async confirmAction({ title }: { title: string }) {
       asked.push(title);
@@ -85,7 +87,17 @@ export function startAccount<C extends Clock>(
     (dialog: LoginDialog): PageLogin =>
     (storage, check) =>
       login({ ...APART, appName: 'Quendle', storage, check, clock, host, dialog });
-  const needs = { account, storage: device, records, personas: saved, rooms, boards, dialogs, say };
+  const needs = {
+    account,
+    storage: device,
+    records,
+    personas: saved,
+    rooms,
+    boards,
+    dialogs,
+    say,
+    wouldLose: () => isFull,
+  };
   const personasBy = (dialog: LoginDialog) =>
     createPersonas({ ...needs, login: by(dialog), restore, origin: APART.origin });
   const window = Object.assign(new EventTarget(), {
@@ -108,6 +120,9 @@ export function startAccount<C extends Clock>(
     leaveRoom: rooms.leave,
     answer(yes: boolean) {
       agrees = yes;
+    },
+    fillDisk() {
+      isFull = true;
     },
     records,
     saved,

@@ -26,6 +26,7 @@ function openWindow(device = createMemoryStore(), { ownRelays = () => [], search
     window,
     menu,
     tab: createMemoryStore(),
+    wouldLose: () => false,
     openSocket: APART.openSocket,
     random: APART.random,
     leftElsewhere: async () => null,
@@ -121,5 +122,6 @@ test('a person who signs out in one window is signed out in the others, where so
   const [one, two] = [openWindow(device), openWindow(device)];
   one.people.actions.signOut();
   await expect.poll(() => two.location.reload.mock.calls.length).toBe(1);
+  expect(two.people.current.pubkey, 'the page may stay, for unsent words').toBeNull();
   expect([one, others].map(({ location }) => location.reload.mock.calls.length)).toEqual([0, 0]);
 });

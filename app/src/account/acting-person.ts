@@ -14,7 +14,7 @@ import { OtherKeyError } from '../../../obrin-login/src/other-key-error.ts';
 import { sealedLoginStorage } from '../../../obrin-login/src/sealed-values.ts';
 import type { PeoplePictures } from '../pictures/people-pictures.ts';
 import { type InRoom, nameInRoom } from '../records/name-in-room.ts';
-import { lendName, parkOlderName, personName, savePersonName } from '../records/person-name.ts';
+import { hasGuestsName, lendName, parkOlderName, personName, savePersonName } from '../records/person-name.ts';
 import { loadSavedRoom } from '../records/saved-room.ts';
 import { createDeviceStore, type PersonStore } from '../records/stores.ts';
 import type { Status } from '../shell/status-line.ts';
@@ -38,7 +38,7 @@ import { restoreSavedSigner } from './restore-saved-signer.ts';
 import { createSignIn } from './sign-in.ts';
 import { signInRelays } from './sign-in-relays.ts';
 import { takeSignInRequest } from './sign-in-request.ts';
-import { createSignOut } from './sign-out.ts';
+import { createSignOut, type SignOutNeeds } from './sign-out.ts';
 import type { SignerApproval } from './signer-approval.ts';
 import { createSignerPersonas, personaRecordStore } from './signer-personas.ts';
 import { createSignerReturn } from './signer-return.ts';
@@ -49,6 +49,7 @@ export type ActingPersonNeeds = RelayNeeds & {
   readonly storage: KeyValueStore;
   /** This window's own. */
   readonly tab: KeyValueStore;
+  readonly wouldLose: SignOutNeeds['wouldLose'];
   readonly lock: Lock;
   /** The person's own relays, as they are chosen now. */
   ownRelays(): readonly RelayDescription[];
@@ -221,6 +222,7 @@ export function createActingPerson(needs: ActingPersonNeeds): ActingPerson {
           pairingRanOut: roomId !== null && hasPairingRunOut({ store: own, clock }, roomId),
           extension: hasNip07(window),
           name: name(),
+          hasGuestsName: remembered !== null && hasGuestsName(own, remembered.pubkey),
           guestName: personName(own, null),
           switchPersona: switchLabel(personasAt(roomId)),
         };
@@ -285,10 +287,12 @@ export function createActingPerson(needs: ActingPersonNeeds): ActingPerson {
 
   // somebody else may come to this computer, and would go on as the person in another window
   const signedOut = new BroadcastChannel('quendle.signed-out');
-  signedOut.addEventListener('message', ({ data }) => {
-    const { remembered } = account;
-    if (remembered === null || remembered.pubkey !== data) return;
-    memory.forget(remembered);
+  signedOut.addEventListener('message', async ({ data }) => {
+    const { current, remembered } = account;
+    if (remembered?.pubkey !== data) return;
+    // first, since a page with unsent words asks before it is loaded anew, and the next person may answer that it should stay
+    await Promise.all([account.signOut(), rooms.leave()]);
+    await current?.signer.close();
     window.location.reload();
   });
   account.onChange(update);

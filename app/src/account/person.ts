@@ -50,6 +50,8 @@ export type PersonAtDoor = {
   /** The browser has a signer that could sign in. */
   readonly extension: boolean;
   readonly name: string | null;
+  /** It was a guest who said that name. They may be another person. */
+  readonly hasGuestsName: boolean;
   /** What they are called where they go in by name alone. */
   readonly guestName: string | null;
   /** The text of the button that leads to other personas. Null where there are none. */

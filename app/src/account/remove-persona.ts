@@ -1,6 +1,6 @@
 import type { LargeRecordStore } from '../../../lib/storage/large-records.ts';
 import type { DialogQueue } from '../../../lib/ui/dialog-queue.ts';
-import { forgetOwnCredentials } from '../records/device-records.ts';
+import { forgetPasses } from '../records/device-records.ts';
 import type { AccountContext } from './account-context.ts';
 import type { GroupKeysAtSignOut } from './group-keys.ts';
 import type { OwnRecords } from './own-records.ts';
@@ -34,7 +34,7 @@ export const createRemovePersona =
     await account.exclusively(async () => {
       // somebody may have switched to it meanwhile
       if (account.remembered?.pubkey === pubkey) throw new Error(`Switch to another persona before removing ${label}.`);
-      forgetOwnCredentials(records.of(pubkey));
+      forgetPasses(records.of(pubkey), pubkey);
       memory.forget({ pubkey });
       await saved.disconnect(pubkey);
       await largeRecords.forgetAccount(pubkey);

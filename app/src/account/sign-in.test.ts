@@ -50,16 +50,31 @@ test('a person who signs out stays signed out, though their signer is away and t
   await signIn(byExtension);
   const page = start(device);
   page.device.set('quendle.own-credential.room', '{}');
-  const hasLeft = new Promise<void>((resolve) => {
-    page.account.onChange(() => page.account.remembered === null && resolve());
-  });
+  // rooms say goodbye for as long as a bad line takes
+  page.account.life.onClose(() => new Promise(() => {}));
   void page.signOut();
-  await hasLeft;
+  await page.clock.pass(0);
 
   const next = start(copyOf(page.device), host);
+  expect(next.device.keys().filter((key) => key.startsWith('obrin:'))).toEqual([]);
   await next.bringBack().first;
   expect([next.account.current, next.account.remembered]).toEqual([null, null]);
   expect(next.device.get('quendle.own-credential.room')).toBeNull();
+});
+
+test('a full storage keeps no signer of a person who signs out, and a full disk says that they come back', async () => {
+  const log = vi.spyOn(console, 'warn').mockReturnValue();
+  const host = { nostr: fakeExtension() };
+  const { device, said, signIn, signOut, fillDisk } = start(undefined, host);
+  await signIn(byExtension);
+  vi.spyOn(device, 'set').mockImplementation(() => {
+    throw new DOMException('There is no space.', 'QuotaExceededError');
+  });
+  fillDisk();
+  await signOut();
+  expect(device.keys().filter((key) => key.startsWith('obrin:'))).toEqual([]);
+  expect(said.at(-1)).toMatch(/^Signed out, but this device has no space left to keep that/);
+  log.mockRestore();
 });
 
 test('a person can sign out though their boards cannot be read', async () => {

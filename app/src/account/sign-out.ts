@@ -2,8 +2,8 @@ import type { BoardsAtSignOut } from '../../../lib/board/remove-from-device/boar
 import type { DialogQueue } from '../../../lib/ui/dialog-queue.ts';
 import type { LoginStorage } from '../../../obrin-login/src/login-storage.ts';
 import { logout } from '../../../obrin-login/src/logout.ts';
-import { clearClientKey } from '../../../obrin-login/src/stored-session.ts';
-import { forgetOwnCredentials } from '../records/device-records.ts';
+import { clearClientKey, clearSessionStorage } from '../../../obrin-login/src/stored-session.ts';
+import { forgetPasses } from '../records/device-records.ts';
 import { leaveName } from '../records/person-name.ts';
 import type { Status } from '../shell/status-line.ts';
 import type { AccountContext } from './account-context.ts';
@@ -20,6 +20,8 @@ export type SignOutNeeds = {
   readonly rooms: OpenRooms;
   readonly boards: BoardsAtSignOut;
   readonly groupKeys?: GroupKeysAtSignOut | undefined;
+  /** Whether a full disk has not taken what stands in such records now. */
+  wouldLose(isMeant: (key: string) => boolean): boolean;
   readonly dialogs: ClosingNeeds['dialogs'] & Pick<DialogQueue, 'chooseAction'>;
   readonly say: (status: Status) => void;
 };
@@ -30,6 +32,13 @@ const PERSONA_SIGNED_OUT = `${SIGNED_OUT} Your rooms come back when you sign in 
 const CONNECTION_STAYS: Status = {
   kind: 'problem',
   text: 'Signed out, but the saved connection to your signer could not be removed. End it in your signer.',
+};
+
+const NOT_KEPT: Status = {
+  kind: 'problem',
+  text:
+    'Signed out, but this device has no space left to keep that. Make space on its disk before you close Quendle, or you are ' +
+    'signed in again at the next start.',
 };
 
 /** The rooms stay, with their keys and unsent messages: the person finds them again when they sign in. */
@@ -61,14 +70,19 @@ export function createSignOut(needs: SignOutNeeds) {
       const isPersona = records.arePersonal;
       // Without these, nobody at this device gets into the rooms as this person. Like the sign-out itself they are gone before
       // anything is waited for: the program may end at any moment.
-      forgetOwnCredentials(records.current());
-      await Promise.all([account.signOut(), rooms.leave()]);
-      if (!isPersona) leaveName(records.current(), remembered.pubkey);
+      forgetPasses(records.current(), remembered.pubkey);
+      const [forgotten] = await Promise.all([
+        !isPersona || forgetPersona(remembered.pubkey),
+        clearSessionStorage(storage, remembered.pubkey),
+        account.signOut(),
+        rooms.leave(),
+      ]);
+      if (!isPersona) keepName(remembered.pubkey);
       await groupKeys?.clear(remembered.pubkey);
-      const forgotten = !isPersona || (await forgetPersona(remembered.pubkey));
       await logout(current, storage, remembered.pubkey);
       await clearClientKey(storage);
-      if (!forgotten) say(CONNECTION_STAYS);
+      if (needs.wouldLose(() => true)) say(NOT_KEPT);
+      else if (!forgotten) say(CONNECTION_STAYS);
       else say({ kind: 'done', text: isPersona ? PERSONA_SIGNED_OUT : SIGNED_OUT });
     });
   };
@@ -77,6 +91,15 @@ export function createSignOut(needs: SignOutNeeds) {
   function unreadable(error: unknown): null {
     console.warn('The boards of whoever signs out could not be read:', error);
     return null;
+  }
+
+  /** A full storage must not keep their signer connected. */
+  function keepName(pubkey: string): void {
+    try {
+      leaveName(records.current(), pubkey);
+    } catch (error) {
+      console.warn('How an account is called could not be kept:', error);
+    }
   }
 
   /** The same when their connection cannot be removed. */

@@ -14,13 +14,15 @@ import { pageNeeds } from './create-page.ts';
 
 /** Who acts here. The account knows nothing of the page, so what joins the two stands here. */
 export const whoActs = actingPerson.by((page) => {
+  const { tab, wouldLose } = pageNeeds.of(page);
   const { window, clock, stage, network, relays, profileRelays, dialogs } = page;
   const lookups = lookupSettings.of(page);
   const pictures = peoplePictures.of(page);
   const home = homeOfWindow.of(page);
   return createActingPerson({
     ...page,
-    tab: pageNeeds.of(page).tab,
+    tab,
+    wouldLose,
     menu: byId('accountHome'),
     pictures,
     roomAtDoor: () => stage.atDoor?.access?.roomId ?? null,

@@ -61,8 +61,6 @@ import { PERSON_PARTS } from './person-parts.ts';
 import { showStartProblem } from './start-problem.ts';
 
 export type ChatPageNeeds = PageNeeds & {
-  /** Whether a full disk has not taken what stands in such records now. */
-  wouldLose(isMeant: (key: string) => boolean): boolean;
   /** What menus can do with the room on screen, or null while the person is in none. */
   offer(commands: RoomCommands | null): void;
   /** Told the number of unread messages in all rooms that are not muted. */

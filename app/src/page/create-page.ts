@@ -33,6 +33,8 @@ export type PageNeeds = {
   readonly storage: KeyValueStore;
   /** This window's own. */
   readonly tab: KeyValueStore;
+  /** Whether a full disk has not taken what stands in such records now. */
+  wouldLose(isMeant: (key: string) => boolean): boolean;
   /** The program's servers. Null when their list cannot be read. */
   readonly endpoints: Endpoints | null;
   readonly routes: FollowedRoutes;

@@ -3,6 +3,7 @@ import { toHex } from '../../../lib/crypto/bytes.ts';
 import { signEvent } from '../../../lib/nostr/event.ts';
 import {
   forgetOwnCredentials,
+  forgetPasses,
   isPairedDevice,
   keepOwnCredential,
   keepPairedCredential,
@@ -68,10 +69,13 @@ test('the last 128 seal keys are kept, oldest first, each once', () => {
   expect(new Set(kept.map(toHex)).size).toBe(128);
 });
 
-test('credentials of one room or of all can be forgotten', () => {
+test('a person who signs out leaves no credential in any room, and takes none of another person along', () => {
   for (const room of [ROOM, OTHER]) keepOwnCredential(store, room, credential, key(3));
   forgetOwnCredentials(store, ROOM);
   expect([ownCredential(store, ROOM, T), ownCredential(store, OTHER, T)]).toEqual([null, credential]);
-  forgetOwnCredentials(store);
+  keepPairedCredential(store, ROOM, credential);
+  forgetPasses(store, OTHER);
+  expect([ownCredential(store, OTHER, T), pairedCredential(store, ROOM, T)]).toEqual([null, credential]);
+  forgetPasses(store, credential.pubkey);
   expect(store.keys()).toEqual([]);
 });

@@ -58,12 +58,16 @@ function dropUnusedKeys(store: PersonStore, now: number): void {
     if (!value) store.remove(DEVICE + id);
     else if (value.at + UNUSED_KEY_SECONDS <= now) {
       const oldAt = Math.min(value.oldAt ?? now, now);
-      // a room that is to destroy itself keeps its key, which then deletes what was written with it
-      if (oldAt + UNUSED_KEY_SECONDS > now || loadSavedRoom(store, id)?.destruct) noteOld(store, id, value, oldAt);
+      if (oldAt + UNUSED_KEY_SECONDS > now || isStillNeeded(store, id)) noteOld(store, id, value, oldAt);
       else store.remove(DEVICE + id);
     }
   }
 }
+
+/** Without it, what was half written in the room cannot be opened, nor be deleted what was sent to a room that is to destroy itself. */
+const isStillNeeded = (store: PersonStore, roomId: string): boolean =>
+  loadSavedRoom(store, roomId)?.destruct === true ||
+  store.keys().some((name) => name.startsWith(`quendle.draft.v1.${roomId}.`));
 
 function noteOld(store: PersonStore, roomId: string, key: DeviceKey, oldAt: Seconds): void {
   if (key.oldAt === oldAt) return;
@@ -110,6 +114,10 @@ export function accountOfDeviceKey(store: PersonStore, roomId: string): string |
 /** The keys that the device has in the room with other accounts than the present one. */
 export const otherDeviceKeys = (store: PersonStore, roomId: string): readonly Uint8Array[] =>
   Object.values(readRecord(store, DEVICE + roomId, readDeviceKey)?.others ?? {}).map(fromHex);
+
+/** The accounts with which these keys are used. */
+export const otherDeviceAccounts = (store: PersonStore, roomId: string): readonly string[] =>
+  Object.keys(readRecord(store, DEVICE + roomId, readDeviceKey)?.others ?? {});
 
 /**
  * From now on the device has the key that it had with the account `to`, or a new one. The present key stays for `from`, which has used it.
@@ -189,14 +197,17 @@ export function keepOwnCredential(
   writeRecord(store, OWN + roomId, credential);
 }
 
-/**
- * Forgets the credentials that this device issued for itself in a room. Without a room the person leaves the device: then all go, also those
- * from their other devices.
- */
+/** Forgets the credentials that this device issued for itself, in one room or in all. */
 export function forgetOwnCredentials(store: PersonStore, roomId?: string): void {
   const isMeant = (key: string) =>
-    roomId === undefined
-      ? [OWN, SEALS, PAIRED].some((prefix) => key.startsWith(prefix))
-      : [OWN, SEALS].some((prefix) => key === prefix + roomId);
+    [OWN, SEALS].some((prefix) => (roomId === undefined ? key.startsWith(prefix) : key === prefix + roomId));
   for (const key of store.keys().filter(isMeant)) store.remove(key);
+}
+
+/** The person of this account leaves the device. Those whose other devices have added it, too, stay in their rooms. */
+export function forgetPasses(store: PersonStore, account: string): void {
+  forgetOwnCredentials(store);
+  for (const { id, value } of readAllRecords(store, PAIRED, readEvent)) {
+    if (value?.pubkey === account) forgetPairedCredential(store, id);
+  }
 }

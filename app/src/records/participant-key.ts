@@ -3,6 +3,7 @@ import { fromHex, toHex } from '../../../lib/crypto/bytes.ts';
 import { newSecretKey, publicKeyOf } from '../../../lib/crypto/nostr-keys.ts';
 import type { Seconds } from '../../../lib/flow/clock.ts';
 import { sanitiseDisplayName } from '../../../lib/room/names.ts';
+import { mayHaveBeenGuest } from './person-name.ts';
 import { readRecord, unlessSealed, writeRecord } from './records.ts';
 import type { PersonStore } from './stores.ts';
 
@@ -46,9 +47,10 @@ export function keptVisitor(store: PersonStore): string | null {
 
 /**
  * The public key with which this device went into the room by name alone, when the person is there with another one now. To other
- * members those are two people, on this device they are one.
+ * members those are two people, on this device they are one. With an empty `participant`, it is the guest’s key in any case.
  */
 export function guestBefore(store: PersonStore, roomId: string, participant: string): string | null {
+  if (participant !== '' && !mayHaveBeenGuest(store, participant)) return null;
   const inRoom = unlessSealed(() => readRecord(store, IN_ROOM + roomId, readKey), null);
   const guest = inRoom ? publicKeyOf(inRoom) : keptVisitor(store);
   return guest === participant ? null : guest;

@@ -1,9 +1,13 @@
 import { expect, test } from 'vitest';
+import { publicKeyOf } from '../../../lib/crypto/nostr-keys.ts';
 import { createMemoryStore } from '../../../lib/storage/memory-store.ts';
-import { lendName, personName, savePersonName } from './person-name.ts';
+import { guestBefore, participantKey } from './participant-key.ts';
+import { lendName, personName, savePersonName, takeGuestName } from './person-name.ts';
 import { createSharedStore } from './stores.ts';
 
 const ADA = 'a1'.repeat(32);
+const EVE = 'e1'.repeat(32);
+const ROOM = 'f0'.repeat(32);
 
 /** Where versions up to 0.1.207 keep one name, that of the person at the computer. */
 const OLDER = 'quendle.name';
@@ -32,4 +36,15 @@ test('a guest who has said a name in an earlier version keeps it, and the accoun
   store.set(OLDER, 'Gus');
   for (const account of [null, ADA]) lendName(store, account);
   expect([personName(store, ADA), personName(store, null)]).toEqual(['Ada', 'Gus']);
+});
+
+test('what a guest has said is no longer that of the next account, once the guest has signed in', () => {
+  const store = createSharedStore(createMemoryStore());
+  const guest = publicKeyOf(participantKey(store, null, 0));
+  savePersonName(store, null, 'Ada');
+  takeGuestName(store, ADA);
+  expect([ADA, EVE, guest].map((person) => guestBefore(store, ROOM, person))).toEqual([guest, null, null]);
+  // somebody else is the guest from now on
+  savePersonName(store, null, 'Gus');
+  expect(guestBefore(store, ROOM, EVE)).toBe(guest);
 });

@@ -29,6 +29,10 @@ const saidBy = (store: PersonStore, account: string) => readRecord(store, ACCOUN
 
 const isFree = (store: PersonStore) => store.get(TAKEN_BY) === null;
 
+/** False when the guest of this device has signed in with another account. */
+export const mayHaveBeenGuest = (store: PersonStore, account: string): boolean =>
+  isFree(store) || store.get(TAKEN_BY) === account;
+
 function guestName(store: PersonStore): string | null {
   const name = sanitiseDisplayName(store.get(GUEST));
   const lender = store.get(LENT_BY);
@@ -48,6 +52,10 @@ export function personName(store: PersonStore, account: string | null): string |
   const isNew = account !== null && saidBy(store, account) === null && isFree(store);
   return saidName(store, isNew ? null : account);
 }
+
+/** Whether the account is called like the guest who was here before, and has not said that this is its name: it may be another person. */
+export const hasGuestsName = (store: PersonStore, account: string): boolean =>
+  store.get(TAKEN_BY) === account && nameSaidAt(store, account) === 0;
 
 /** Gives the name as it was kept, or null when nothing of it can be shown. `at` is the time in milliseconds. */
 export function savePersonName(store: PersonStore, account: string | null, text: string, at = 0): string | null {

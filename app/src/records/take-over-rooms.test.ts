@@ -6,9 +6,10 @@ import { deriveRoom } from '../../../lib/room/room-keys.ts';
 import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
 import { createMemoryStore } from '../../../lib/storage/memory-store.ts';
 import { readWirrelPairing, saveWirrelPairing } from './call-relay-pairing.ts';
+import { changeDeviceKey, otherDeviceKeys, roomDeviceKey } from './device-records.ts';
 import { keepAdmission } from './kept-admissions.ts';
 import { participantKey } from './participant-key.ts';
-import { writeSavedRoom } from './saved-room.ts';
+import { loadSavedRoom, writeSavedRoom } from './saved-room.ts';
 import { createSharedStore, type PersonStore } from './stores.ts';
 import { openAccountRecords, prepareOwnRecords } from './take-over-rooms.ts';
 
@@ -62,6 +63,25 @@ test('a person who was in a room by name alone comes back as the same one, and n
   const keys = [shared, ann, ben].map((store) => toHex(participantKey(store, 'another room', 2)));
   expect(new Set(keys).size).toBe(3);
   expect(participantKey(ben, roomId, 3)).not.toEqual(visitor);
+});
+
+test('two people who were in a room on one device each find it there, with what they have not sent, once they have their own records', () => {
+  const device = createMemoryStore();
+  const shared = createSharedStore(device);
+  writeSavedRoom(shared, { roomId, ...ROOM, joinedAs: BEN });
+  const bens = roomDeviceKey(shared, roomId, 1);
+  shared.set(`quendle.draft.v1.${roomId}.${BEN}.1`, 'half written');
+  shared.set(`quendle.pending.${roomId}`, '[{"id":"unsent"}]');
+  changeDeviceKey(shared, roomId, { from: BEN, to: ANN });
+  writeSavedRoom(shared, { roomId, ...ROOM, joinedAs: ANN });
+
+  prepareOwnRecords(device, ANN);
+  const [ann, ben] = [ANN, BEN].map((pubkey) => openAccountRecords(device, pubkey)) as [PersonStore, PersonStore];
+  expect([ann, ben].map((store) => loadSavedRoom(store, roomId)?.link)).toEqual([ROOM.link, ROOM.link]);
+  expect(otherDeviceKeys(ben, roomId)).toEqual([bens]);
+  expect(ben.get(`quendle.pending.${roomId}`)).toContain('unsent');
+  expect(ben.get(`quendle.draft.v1.${roomId}.${BEN}.1`)).toBe('half written');
+  expect(shared.keys()).toEqual([]);
 });
 
 test('a photo that a persona set for another one stays theirs', () => {

@@ -1,7 +1,7 @@
 import { isFull } from '../../../lib/storage/full-disk.ts';
 import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
 import { CALL_RELAY_PAIRING, findWirrelPairing } from './call-relay-pairing.ts';
-import { passHolder } from './device-records.ts';
+import { otherDeviceAccounts, passHolder } from './device-records.ts';
 import { copyMissing, divideRecords, markDivided } from './divide-records.ts';
 import { joinRecords } from './join-records.ts';
 import { invitationRecords } from './kept-admissions.ts';
@@ -23,6 +23,7 @@ export function openAccountRecords(storage: KeyValueStore, pubkey: string): Pers
   try {
     divideRecords(storage);
     const names = shared.keys();
+    giveToOthers(storage, names, pubkey);
     for (const name of recordsOf(shared, names, pubkey)) move(shared, own, name);
     for (const { account, name } of leftByOtherWindows(storage, names)) {
       move(shared, createPersonStore(storage, account), name);
@@ -59,15 +60,30 @@ function copyRoomList(shared: PersonStore, own: PersonStore): void {
   }
 }
 
+/** Other accounts have been in the account's rooms on this device, too. Each finds there what it has begun, and goes on. */
+function giveToOthers(storage: KeyValueStore, names: readonly string[], pubkey: string): void {
+  const shared = createSharedStore(storage);
+  for (const room of listRoomRecords(shared).filter((each) => isOf(shared, each, pubkey))) {
+    for (const account of unlessSealed(() => otherDeviceAccounts(shared, room.roomId), [])) {
+      if (account === keptVisitor(shared)) continue;
+      const own = createPersonStore(storage, account);
+      const invitations = invitationRecords(shared).get(room.roomId) ?? [];
+      for (const name of [...namesIn(room.roomId, names, account), ...invitations]) copyMissing(shared, own, name);
+    }
+  }
+}
+
+/** The records of a room that name no other person than this account. */
+const namesIn = (roomId: string, names: readonly string[], account: string): readonly string[] =>
+  names.filter((name) => name.includes(roomId) && keysIn(name).every((key) => key === roomId || key === account));
+
 /** The account's records among the shared ones. */
 function recordsOf(shared: PersonStore, names: readonly string[], pubkey: string): readonly string[] {
   const rooms = listRoomRecords(shared).filter((room) => isOf(shared, room, pubkey));
   const invitations = rooms.length > 0 ? invitationRecords(shared) : new Map<string, readonly string[]>();
-  const ofRooms = rooms.flatMap(({ roomId }) => {
-    const isNobodyElses = (name: string) => keysIn(name).every((key) => key === roomId || key === pubkey);
-    const named = names.filter((name) => name.includes(roomId) && isNobodyElses(name));
-    return roomLast(roomId, [...named, ...(invitations.get(roomId) ?? [])]);
-  });
+  const ofRooms = rooms.flatMap(({ roomId }) =>
+    roomLast(roomId, [...namesIn(roomId, names, pubkey), ...(invitations.get(roomId) ?? [])]),
+  );
   /** Records with the account's key in their name, but for photos that other people have set for it. */
   const isTheirs = (name: string) =>
     name.includes(pubkey) && !(name.startsWith('quendle.participant-photo.') && keysIn(name)[0] !== pubkey);

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import type { ChatMessage } from '../../../../lib/chat/message.ts';
 import { EMPTY_TRAY, withAttachments } from '../../files/attach/file-tray.ts';
+import { roomDeviceKey } from '../../records/device-records.ts';
 import { personInMemory } from '../../records/records-fixture.ts';
 import { createComposerDrafts } from './composer-drafts.ts';
 import { createDraftStore, type DraftReply } from './draft-store.ts';
@@ -44,6 +45,15 @@ test('a text and the message that it answers are there at the next start, and li
   }
   drafts.change('here', { text: '', subject: null });
   expect(store.keys()).toEqual([]);
+});
+
+test('half-written words wait for a person who comes back after a year, while others use the computer', () => {
+  const store = personInMemory();
+  const year = 365 * 86_400;
+  const open = (now: number) => start(store, { deviceSk: roomDeviceKey(store, ROOM, now) });
+  open(0).change('here', { text: 'See you at Christmas' });
+  for (let now = 0; now < year; now += year / 12) roomDeviceKey(store, ADA, now);
+  expect(open(year).of('here').text).toBe('See you at Christmas');
 });
 
 test('a correction is not kept, but what was being written before it is, and whom that calls', () => {

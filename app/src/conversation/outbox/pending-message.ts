@@ -9,6 +9,8 @@ export type PendingMessage = {
   /** The names of its files. */
   readonly files: readonly string[];
   readonly event: NostrEvent;
+  /** The participant who wrote it: another person may open the room at this device next. Earlier versions have not kept that. */
+  readonly writer?: string | undefined;
   /** Settles as the publication does. Called again, with the same event, until one succeeds. */
   publish(event: NostrEvent): Promise<unknown>;
   /** Outlives the program. */

@@ -1,4 +1,4 @@
-import { isRecord } from '../../../../lib/check.ts';
+import { isHexKey, isRecord } from '../../../../lib/check.ts';
 import type { Lock } from '../../../../lib/flow/lock.ts';
 import { type NostrEvent, readEvent } from '../../../../lib/nostr/event.ts';
 import { parseJson } from '../../../../lib/parse-json.ts';
@@ -11,6 +11,7 @@ export type SavedMessage = {
   readonly text: string;
   readonly files: readonly string[];
   readonly event: NostrEvent;
+  readonly writer?: string;
   readonly state: SavedState;
   /** The person's own relay, where it was written for that alone. */
   readonly route?: string;
@@ -125,7 +126,7 @@ const hasId = (entry: unknown): entry is { readonly id: string } => isRecord(ent
 
 function readSavedMessage(value: unknown): SavedMessage | null {
   if (!isRecord(value)) return null;
-  const { id, channel, text, files, state, route, editable, storage, holdUntil } = value;
+  const { id, channel, text, files, writer, state, route, editable, storage, holdUntil } = value;
   const event = readEvent(value.event);
   if (typeof id !== 'string' || typeof channel !== 'string' || typeof text !== 'string' || !event) return null;
   if (!Array.isArray(files) || !files.every((name) => typeof name === 'string') || !isSavedState(state)) return null;
@@ -135,6 +136,7 @@ function readSavedMessage(value: unknown): SavedMessage | null {
     text,
     files,
     event,
+    ...(isHexKey(writer) && { writer }),
     state,
     ...(typeof route === 'string' && { route }),
     ...(editable === true && { editable }),

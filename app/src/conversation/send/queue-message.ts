@@ -36,6 +36,7 @@ export const createMessageQueue =
       text,
       files,
       event,
+      writer: message.participant,
       ...way,
       durable: true,
       storage,

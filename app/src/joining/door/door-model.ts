@@ -22,6 +22,8 @@ export type DoorState = {
   readonly cutOff: string | null;
   /** What the person is called in rooms, when they have said so before. */
   readonly name: string | null;
+  /** It was a guest who said that name: a person who signs in sees it before others do. */
+  readonly hasGuestsName: boolean;
   /** False when the person goes straight in, as the one they were before. */
   readonly asked: boolean;
   /** They tried to go in without a name. */
@@ -132,10 +134,11 @@ function welcome({ pairingRanOut, past, wasGuest, hasLeft, way }: DoorState): st
   return past === 'visited' ? '' : 'You have been invited to this room.';
 }
 
-function doorForm({ way, byNameAlone, name, nameMissing }: DoorState, busy: boolean): DoorForm {
-  const asksName = way === 'name' || (way === 'signedIn' && !name);
+function doorForm({ way, byNameAlone, name, hasGuestsName, nameMissing }: DoorState, busy: boolean): DoorForm {
+  const ownName = hasGuestsName ? null : name;
+  const asksName = way === 'name' || (way === 'signedIn' && !ownName);
   return {
-    button: busy ? 'Joining…' : buttonText(way, name),
+    button: busy ? 'Joining…' : buttonText(way, ownName),
     busy,
     name: asksName
       ? {

@@ -23,6 +23,7 @@ function openDoor(person: Partial<ReturnType<DoorNeeds['visitor']>> = {}) {
     hasLeft: false,
     extension: false,
     name: null,
+    hasGuestsName: false,
     guestName: null,
     switchPersona: null,
     ...person,

@@ -104,7 +104,7 @@ function visitRoom(needs: DoorNeeds, room: RoomContext, before: RoomContext | nu
     const chooses = phase.at === 'door' || phase.at === 'asking';
     asked ||= chooses;
     const visitor = person();
-    const { name, pairingRanOut, wasGuest, hasLeft } = visitor;
+    const { name, hasGuestsName, pairingRanOut, wasGuest, hasLeft } = visitor;
     const way = wayIn(visitor);
     const state = {
       phase,
@@ -117,6 +117,7 @@ function visitRoom(needs: DoorNeeds, room: RoomContext, before: RoomContext | nu
       wasGuest,
       hasLeft,
       name,
+      hasGuestsName,
       before: before?.title ?? null,
     };
     const model = doorModel({ ...state, byNameAlone, asked, nameMissing, slow });
@@ -166,7 +167,7 @@ function visitRoom(needs: DoorNeeds, room: RoomContext, before: RoomContext | nu
         if (wayNow() !== 'name' && wayNow() !== 'signedIn') {
           if (!(await attempt.step(needs.signIn()))) return;
           // now the door asks for it
-          if (!person().name) return drawAndGoOn();
+          if (!person().name || person().hasGuestsName) return drawAndGoOn();
         }
         await attempt.step(needs.join(room, { name, byNameAlone, call }));
       }),

@@ -1,7 +1,10 @@
 import type { PersonAtDoor } from '../../account/person.ts';
 
 /** What is known of the person at the door. */
-export type Visitor = Omit<PersonAtDoor, 'name' | 'guestName' | 'switchPersona' | 'wasGuest' | 'hasLeft'> & {
+export type Visitor = Omit<
+  PersonAtDoor,
+  'name' | 'hasGuestsName' | 'guestName' | 'switchPersona' | 'wasGuest' | 'hasLeft'
+> & {
   /** Chosen at this door, in place of the account. */
   readonly byNameAlone: boolean;
 };

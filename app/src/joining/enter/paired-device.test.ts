@@ -9,7 +9,7 @@ import { createMemoryRelay } from '../../../../testing/memory-relay.ts';
 import type { Account } from '../../account/account-context.ts';
 import { hasPairingRunOut } from '../../account/who-goes-in.ts';
 import { encodeShareFragment } from '../../open/share-fragment.ts';
-import { forgetOwnCredentials } from '../../records/device-records.ts';
+import { forgetPasses } from '../../records/device-records.ts';
 import { personName, savePersonName } from '../../records/person-name.ts';
 import { loadSavedRoom } from '../../records/saved-room.ts';
 import { leaveSavedRoom } from '../../records/saved-rooms.ts';
@@ -119,7 +119,7 @@ test('once a person has signed out on a device that they had paired, the next pe
   await pairs();
   expect(participant()).toBe(ann);
   phone.stage.show(null);
-  forgetOwnCredentials(phone.records);
+  forgetPasses(phone.records, ann);
   await account.signOut();
   expect([await comesBack(), participant()]).toEqual(['door', undefined]);
 });

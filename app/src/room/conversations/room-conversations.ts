@@ -166,9 +166,10 @@ export function roomConversations(
   }
 
   /** Accounts that share their rooms on this device have one record of unsent messages. Each sends its own. */
-  function isOthers({ channel, event }: SavedMessage): boolean {
+  function isOthers({ channel, event, writer: kept }: SavedMessage): boolean {
     const { log, me, guest } = open(channel).conversation;
-    const writer = log.read(event)?.participant ?? me;
+    // it cannot be read by a person who has blocked its writer, nor once the room has left its key for long
+    const writer = kept ?? log.read(event)?.participant ?? me;
     return writer !== me && writer !== guest;
   }
 

@@ -181,13 +181,17 @@ test('what was set aside for a correction stays in the box, below the message th
   expect([draft.subject, draft.text]).toEqual([null, 'And cake\nA long new text']);
 });
 
-test('an unsent message waits for its writer when somebody else opens the room at the same device', async () => {
+test.each([
+  ['somebody else', false],
+  ['a person who has blocked them', true],
+])('an unsent message waits for its writer when %s opens the room at the same device', async (_, isBlocked) => {
   const { clock, relay, device, during, reads } = await meet();
   const ann = await device.openWindow();
   ann.line.cut();
   await during(ann.write('See you at six'));
   await during(ann.leave());
-  const eve = await createAnnsDevice({ clock, relay }, device).openWindow();
+  const blocked = { has: () => isBlocked, onChange: () => () => {} };
+  const eve = await createAnnsDevice({ clock, relay }, device, blocked).openWindow();
   await clock.pass(120_000);
   expect([eve.rows(), reads()]).toEqual([[], []]);
 

@@ -7,7 +7,7 @@ import { generateDeviceKeys, localIdentity } from '../../../../lib/room/credenti
 import { KINDS } from '../../../../lib/room/kinds.ts';
 import { createRoomSession } from '../../../../lib/session/room-session.ts';
 import { authoritySk, openSession, roomId, secret, type World } from '../../../../lib/session/session-fixture.ts';
-import type { KeptEpoch } from '../../../../lib/session/session-options.ts';
+import type { BlockList, KeptEpoch } from '../../../../lib/session/session-options.ts';
 import type { KeyValueStore } from '../../../../lib/storage/key-value-store.ts';
 import { createBadLine } from '../../../../testing/bad-line.ts';
 import { createMemoryArchive } from '../../../../testing/memory-archive.ts';
@@ -44,7 +44,7 @@ const WAY_MS = 20;
  * Ann's device, on which she has the room open in as many windows as she likes. It stays when they are gone. Another person who uses it
  * has the same `device`.
  */
-export function createAnnsDevice(world: World, device = createStorage()) {
+export function createAnnsDevice(world: World, device = createStorage(), blocked?: BlockList) {
   const identity = localIdentity(generateDeviceKeys().secretKey);
   const { secretKey: deviceSk } = generateDeviceKeys();
   const archive = createMemoryArchive();
@@ -114,6 +114,7 @@ export function createAnnsDevice(world: World, device = createStorage()) {
           person: {
             name: 'Ann',
             identity,
+            blocked,
             resume,
             sealKeys: sealKeys.slice(),
             async retainCredential(credential: NostrEvent, sealSk: Uint8Array) {
