@@ -2,6 +2,7 @@ import { hasExactly, isHexKey, isRecord } from '../../check.ts';
 import { utf8 } from '../../crypto/bytes.ts';
 import { type Clock, nowSeconds, pause } from '../../flow/clock.ts';
 import { isNewer, isSameTags, type NostrEvent, readEvent, tagValue } from '../../nostr/event.ts';
+import { copiesFilter, eventsInCopy } from '../../nostr/event-copies.ts';
 import { verifyEventUncached } from '../../nostr/event-verifier.ts';
 import { parseJson } from '../../parse-json.ts';
 import { assertCompleteStoredQuery, type StoredQuery, type StoredQueryOutcome } from '../../session/kit.ts';
@@ -38,6 +39,7 @@ export type ManifestRead = {
 };
 
 export type FoundManifests = {
+  /** The newest one. Relays that hold none may have a copy of it. */
   readonly event: NostrEvent | null;
   readonly sources: StoredQueryOutcome;
   /** The manifest that each relay gave. One that was away may still hold an older one. */
@@ -117,7 +119,8 @@ export async function readNewestStashManifest(read: ManifestRead): Promise<Newes
   return { ...found, doc: event && parseStashManifest(event) };
 }
 
-async function ask({ person, query, clock, signal, silence }: ManifestRead): Promise<FoundManifests> {
+async function ask(read: ManifestRead): Promise<FoundManifests> {
+  const { person, query, clock, signal, silence } = read;
   const held = new Map<string, NostrEvent>();
   const take = (event: NostrEvent, source?: string) => {
     if (!source) throw new Error('Stash query event has no transport source');
@@ -131,12 +134,20 @@ async function ask({ person, query, clock, signal, silence }: ManifestRead): Pro
   const { queried, eosed, unavailable } = outcome;
   const gone = await findGone(outcome, nowSeconds(clock), silence);
   if (!unavailable.every((relay) => gone.has(relay))) throw new SilentRelayError('Stash manifest query is incomplete');
-  const event = [...held.values()].reduce<NostrEvent | null>(
-    (newest, each) => (newest && !isNewer(each, newest) ? newest : each),
-    null,
-  );
+  const event = newestOf([...held.values()]) ?? newestOf(await askForCopies(read));
   return { event, held, sources: { queried: [...queried], eosed: [...eosed], unavailable: [...unavailable] } };
 }
+
+async function askForCopies({ person, query, signal }: ManifestRead): Promise<readonly NostrEvent[]> {
+  const terms = { account: person, subject: 'boards' } as const;
+  const copied: NostrEvent[] = [];
+  const take = (copy: NostrEvent) => void copied.push(...eventsInCopy(copy, terms, () => true));
+  await query([copiesFilter(terms)], take, signal);
+  return copied.filter((event) => checkStashManifestCandidate(event, person));
+}
+
+const newestOf = (events: readonly NostrEvent[]): NostrEvent | null =>
+  events.reduce<NostrEvent | null>((newest, each) => (newest && !isNewer(each, newest) ? newest : each), null);
 
 /** The relays that no longer count. Called only when another one has answered: else it may be this device that is cut off. */
 async function findGone(

@@ -1,4 +1,6 @@
 import { isRecord, isWholeNumber } from '../../check.ts';
+import { newSecretKey } from '../../crypto/nostr-keys.ts';
+import type { Seconds } from '../../flow/clock.ts';
 import type { NostrEvent } from '../../nostr/event.ts';
 import { canonicalJson } from '../encoding/canonical-json.ts';
 import { checkRetainedStashManifest, type RelaySilence } from '../relays/stash-manifest.ts';
@@ -39,6 +41,7 @@ const rowId = (person: string) => `identity:stash-journal:${person}`;
 const listId = (person: string) => `${rowId(person)}:boards`;
 const sealedId = (person: string) => `${rowId(person)}:sealed`;
 const silenceId = (person: string) => `${rowId(person)}:silence`;
+const copyKeyId = (person: string) => `${rowId(person)}:copy-key`;
 /** Remembers when this device looked last whether all of it is still there. */
 export const lookedId = (person: string) => `${rowId(person)}:looked`;
 
@@ -92,6 +95,21 @@ export async function readSealedList(database: PlosketDatabase, person: string):
 
 export async function writeSealedList(database: PlosketDatabase, person: string, sealed: SealedList): Promise<void> {
   await database.write(['device'], ({ device }) => device.put({ id: sealedId(person), ...sealed }));
+}
+
+/**
+ * Gives the key by which this device signs a copy of the person's manifest now. It is another one when the clock was ahead at the last copy,
+ * which would hold up this one. The caller wipes it.
+ */
+export function loadCopyKey(database: PlosketDatabase, person: string, now: Seconds): Promise<Uint8Array> {
+  const id = copyKeyId(person);
+  return database.write(['device'], async ({ device }) => {
+    const kept = await device.get(id);
+    const isUsable = kept?.secretKey instanceof Uint8Array && isWholeNumber(kept.at) && kept.at <= now;
+    const secretKey = isUsable ? (kept.secretKey as Uint8Array) : newSecretKey();
+    await device.put({ id, secretKey, at: now });
+    return secretKey;
+  });
 }
 
 export function relaySilence(database: PlosketDatabase, person: string): RelaySilence {

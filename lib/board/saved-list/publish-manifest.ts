@@ -1,6 +1,7 @@
 import type { Attempt } from '../../flow/attempt.ts';
 import { type Clock, nowSeconds } from '../../flow/clock.ts';
 import { isNewer, type NostrEvent } from '../../nostr/event.ts';
+import { COPY_AGAIN_SECONDS, copyEvents } from '../../nostr/event-copies.ts';
 import { signTerms } from '../../room/credentials/sign-terms.ts';
 import type { StoredQuery } from '../../session/kit.ts';
 import { isAhead } from '../encoding/clock-skew.ts';
@@ -13,7 +14,7 @@ import {
   type StashManifest,
 } from '../relays/stash-manifest.ts';
 import type { PlosketDatabase } from '../store/open-database.ts';
-import { relaySilence, type StashJournal } from './journal.ts';
+import { loadCopyKey, relaySilence, type StashJournal } from './journal.ts';
 import type { OlderLists } from './older-lists.ts';
 
 export type ManifestNeeds = {
@@ -53,15 +54,16 @@ export function readManifest(
   );
 }
 
-/** Gives the newest manifest to relays that have lost it, or never had it. */
+/** Gives the newest manifest to relays that have lost it, or never had it. One that is a week old goes to all of them, with a new copy. */
 export async function giveBackManifest(
   attempt: Attempt,
   needs: ManifestNeeds,
   { event, held }: NewestManifest,
   replaceable: readonly string[],
 ): Promise<void> {
-  const lacking = replaceable.filter((relay) => held.get(relay)?.id !== event?.id);
-  if (event && lacking.length > 0) await attempt.step(publishManifest(needs, event, lacking, attempt.signal));
+  if (!event) return;
+  const due = replaceable.filter((relay) => isOld(event, needs.clock) || held.get(relay)?.id !== event.id);
+  if (due.length > 0) await attempt.step(publishManifest(needs, event, due, attempt.signal));
 }
 
 /** Signed by the person, to take the place of the newest one. */
@@ -91,18 +93,31 @@ export async function signManifest(
 
 /** Publishes the manifest on the relays that have just answered: the others would only keep the person waiting once more. */
 export async function publishManifest(
-  { relays, person }: Pick<ManifestNeeds, 'relays' | 'person'>,
+  { relays, person, database, clock }: ManifestNeeds,
   event: NostrEvent,
   answering: readonly string[],
   signal?: AbortSignal,
 ): Promise<void> {
+  const { pubkey } = person;
+  const copies: NostrEvent[] = [];
+  if (isOld(event, clock)) {
+    const now = nowSeconds(clock);
+    const key = await loadCopyKey(database, pubkey, now);
+    copies.push(...copyEvents([event], { account: pubkey, subject: 'boards' }, key, now));
+  }
   const outcomes = await Promise.all(
-    answering.map((relay) => publishStashManifest({ relays, relay, event, person: person.pubkey, signal })),
+    answering.flatMap((relay) => [
+      publishStashManifest({ relays, relay, event, person: pubkey, signal }),
+      ...copies.map((copy) => relays.publish(relay, copy, signal)),
+    ]),
   );
   if (!outcomes.some(({ status }) => status === 'returned')) {
     throw new Error('No recovery relay returned the published manifest');
   }
 }
+
+const isOld = ({ created_at }: NostrEvent, clock: Clock): boolean =>
+  nowSeconds(clock) - created_at >= COPY_AGAIN_SECONDS;
 
 /** Showing an older list does no harm, unlike having none while one relay is away. */
 function ofWhoAnswers(query: StoredQuery): StoredQuery {

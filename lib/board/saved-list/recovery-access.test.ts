@@ -291,3 +291,33 @@ test('once a day, relays get back what they have lost, and the list what another
   await world.clock.pass(DAY_MS);
   await vi.waitFor(async () => expect(await boards()).toEqual(listOf(tea, garden, trip)));
 });
+
+test('relays that delete and refuse manifests of 30 days keep the list, without a question to the signer', async () => {
+  const world = createWorld();
+  world.limits.mostAgeSeconds = (30 * DAY_MS) / 1000;
+  const laptop = await addDevice(world);
+  await laptop.run((attempt) => laptop.access.sync(attempt, listOf(tea)));
+  const { person, database, access: recovery } = laptop;
+  const asked = [vi.spyOn(person.signer.nip44, 'decrypt'), vi.spyOn(person.signer, 'signEvent')];
+  lookAfterSavedList({ person, database, clock: world.clock, recovery });
+  for (let day = 0; day < 35; day++) await world.clock.pass(DAY_MS);
+  for (const question of asked) expect(question).not.toHaveBeenCalled();
+
+  // the laptop is lost
+  await laptop.kill();
+  await world.clock.pass(20 * DAY_MS);
+  const phone = await addDevice(world);
+  expect((await phone.run(phone.access.read)).boards).toEqual(listOf(tea));
+  await phone.run((attempt) => phone.access.sync(attempt, listOf(garden)));
+  expect((await phone.run(phone.access.read)).boards).toEqual(listOf(tea, garden));
+});
+
+test('a device that was off for months still saves its boards on relays that refuse its last manifest', async () => {
+  const world = createWorld();
+  world.limits.mostAgeSeconds = (30 * DAY_MS) / 1000;
+  const laptop = await addDevice(world);
+  await laptop.run((attempt) => laptop.access.sync(attempt, listOf(tea)));
+  await world.clock.pass(100 * DAY_MS);
+  const { boards } = await laptop.run((attempt) => laptop.access.sync(attempt, listOf(garden)));
+  expect(boards).toEqual(listOf(tea, garden));
+});

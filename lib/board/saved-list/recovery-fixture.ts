@@ -8,6 +8,7 @@ import { type Attempt, runAttempt } from '../../flow/attempt.ts';
 import { createLife } from '../../flow/life.ts';
 import { isNewer, type NostrEvent, signEvent } from '../../nostr/event.ts';
 import type { BoardPerson, BoardRelays } from '../ports.ts';
+import { STASH_MANIFEST_KIND } from '../relays/stash-manifest.ts';
 import { openPlosketDatabase } from '../store/open-database.ts';
 import { createRecoveryAccess, type RecoveryNeeds } from './recovery-access.ts';
 
@@ -21,25 +22,32 @@ export const SERVER = 'https://files.example/';
 export function createWorld() {
   const clock = createFakeClock();
   const manifests = new Map<string, NostrEvent>();
+  const copies = new Map<string, NostrEvent>();
   const blobs = new Map<string, Uint8Array>();
   const published = new Set<string>();
   const away = new Set<string>();
+  /** Relays delete and refuse what is older. */
+  const limits = { mostAgeSeconds: Number.POSITIVE_INFINITY };
+  const isTooOld = ({ created_at }: NostrEvent) => clock.nowMs() / 1000 - created_at > limits.mostAgeSeconds;
   const relays: Pick<BoardRelays, 'storedSoon' | 'publish'> = {
     async storedSoon(_filters, onEvent) {
       const queried = [A, B];
       const eosed = queried.filter((relay) => !away.has(relay));
       for (const relay of eosed) {
-        const manifest = manifests.get(relay);
-        if (manifest) onEvent(manifest, relay);
+        for (const event of [manifests.get(relay), copies.get(relay)]) {
+          if (event && !isTooOld(event)) onEvent(event, relay);
+        }
       }
       return { queried, eosed, unavailable: queried.filter((relay) => away.has(relay)) };
     },
     async publish(relay, event) {
       if (away.has(relay)) return { status: 'unavailable' };
+      if (isTooOld(event)) return { status: 'refused', retryable: false, reason: 'invalid: created_at too early' };
       published.add(event.id);
-      const before = manifests.get(relay);
-      if (!before || isNewer(event, before)) manifests.set(relay, event);
-      return { status: manifests.get(relay) === event ? 'returned' : 'unavailable' };
+      const held = event.kind === STASH_MANIFEST_KIND ? manifests : copies;
+      const before = held.get(relay);
+      if (!before || isNewer(event, before)) held.set(relay, event);
+      return { status: held.get(relay) === event ? 'returned' : 'unavailable' };
     },
   };
   const fetch = async (url: unknown, { method, body }: RequestInit = {}) => {
@@ -65,7 +73,7 @@ export function createWorld() {
     return work;
   }
 
-  return { clock, relays, fetch, manifests, blobs, published, away, settled };
+  return { clock, relays, fetch, limits, manifests, blobs, published, away, settled };
 }
 
 type DeviceNeeds = Pick<RecoveryNeeds, 'clock' | 'relays' | 'fetch'> & Partial<RecoveryNeeds>;

@@ -1,7 +1,8 @@
-import { isRecord } from '../../../../lib/check.ts';
+import { isHexKey, isRecord, isWholeNumber } from '../../../../lib/check.ts';
+import type { Seconds } from '../../../../lib/flow/clock.ts';
 import { type NostrEvent, readEvent, tagValue } from '../../../../lib/nostr/event.ts';
 import { parseJson } from '../../../../lib/parse-json.ts';
-import { readRecord, unlessSealed } from '../../records/records.ts';
+import { readRecord, unlessSealed, writeRecord } from '../../records/records.ts';
 import type { PersonStore } from '../../records/stores.ts';
 import { type BookmarkValue, newBookmarkPlace, readBookmark, secondOf, writeBookmark } from './bookmark-record.ts';
 
@@ -23,7 +24,12 @@ export type StoredBookmark = {
   readonly isApplied: boolean;
 };
 
+/** The key by which this device signs copies of the bookmarks, and when it did so last. */
+export type CopyMark = { readonly key: string; readonly at: Seconds };
+
 const BOOKMARKS = 'quendle.bookmarks.';
+/** Stands where the others have a room's id. Other versions of the program find no bookmark in it. */
+const COPY_MARK = 'copies';
 
 const prefixOf = (pubkey: string) => `${BOOKMARKS}${pubkey}.`;
 
@@ -67,7 +73,7 @@ export class BookmarkStore {
 
   look(): void {
     const names = this.#store.keys().filter((name) => name.startsWith(this.#prefix));
-    const roomIds = names.map((name) => name.slice(this.#prefix.length));
+    const roomIds = names.map((name) => name.slice(this.#prefix.length)).filter((name) => name !== COPY_MARK);
     for (const roomId of new Set([...this.#read.keys(), ...roomIds])) this.of(roomId);
   }
 
@@ -101,6 +107,14 @@ export class BookmarkStore {
 
   nextQueued(): QueuedBookmark | null {
     return this.all().find(({ queued }) => queued)?.queued ?? null;
+  }
+
+  get copyMark(): CopyMark | null {
+    return unlessSealed(() => readRecord(this.#store, this.#prefix + COPY_MARK, readCopyMark), null);
+  }
+
+  keepCopyMark(mark: CopyMark): void {
+    writeRecord(this.#store, this.#prefix + COPY_MARK, mark);
   }
 
   /** How many rooms the account has. */
@@ -167,14 +181,19 @@ const writeStored = ({ known, queued, isApplied }: StoredBookmark) => ({
   isApplied,
 });
 
+const readCopyMark = (value: unknown): CopyMark | null =>
+  isRecord(value) && isHexKey(value.key) && isWholeNumber(value.at) ? { key: value.key, at: value.at } : null;
+
 /** Reads a stored bookmark. Some devices have `known`, `queued` and `place` from before. */
 function readStored(value: unknown): StoredBookmark | null {
   if (!isRecord(value)) return null;
   const known = readKept(value.record ?? value.known);
   const queued = readKept(value.pending ?? value.queued);
+  // an earlier version has queued what relays had lost, and they may refuse it for good
+  const isChange = queued && !(queued.event && queued.event.id === known?.event?.id);
   return {
     known: known?.event ? { value: known.value, event: known.event } : null,
-    queued: queued && typeof queued.place === 'string' ? { ...queued, place: queued.place } : null,
+    queued: isChange && typeof queued.place === 'string' ? { ...queued, place: queued.place } : null,
     isApplied: value.isApplied !== false,
   };
 }

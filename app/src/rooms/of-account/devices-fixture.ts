@@ -40,14 +40,16 @@ const LATEST_MS = 5000;
 /** How far ahead an event may be dated before relays refuse it. */
 const MOST_AHEAD_MS = 900_000;
 
-/** A relay that keeps the newest event of each place. */
-export function createRelay(clock: FakeClock, random: () => number) {
+/** A relay that keeps the newest event of each place, and nothing that is older than `mostAgeMs`. */
+export function createRelay(clock: FakeClock, random: () => number, mostAgeMs = Number.POSITIVE_INFINITY) {
   const lines = new Set<(event: NostrEvent) => void>();
   const connection = createListeners('connection of a relay');
   let kept = new Map<string, NostrEvent>();
   let copy = new Map(kept);
   let isAway = false;
   let isCalm = false;
+  const isOutdated = ({ created_at }: NostrEvent) => created_at * 1000 < clock.engineMs() - mostAgeMs;
+  const held = () => [...kept.values()].filter((event) => !isOutdated(event));
   const relay = {
     get isAway() {
       return isAway;
@@ -59,7 +61,7 @@ export function createRelay(clock: FakeClock, random: () => number) {
     comeBack() {
       isAway = false;
       connection.tell();
-      for (const line of lines) for (const event of kept.values()) line(event);
+      for (const line of lines) for (const event of held()) line(event);
     },
     /** Makes the relay do its work from now on. */
     calm() {
@@ -74,9 +76,9 @@ export function createRelay(clock: FakeClock, random: () => number) {
       kept = new Map(copy);
     },
     take(event: NostrEvent): boolean {
-      const place = tagValue(event, 'd') ?? '';
+      const place = event.pubkey + tagValue(event, 'd');
       const known = kept.get(place);
-      if (isAway || event.created_at * 1000 > clock.engineMs() + MOST_AHEAD_MS) return false;
+      if (isAway || isOutdated(event) || event.created_at * 1000 > clock.engineMs() + MOST_AHEAD_MS) return false;
       if (known?.id === event.id) return true;
       if (known && !isNewer(event, known)) return false;
       kept.set(place, event);
@@ -89,7 +91,7 @@ export function createRelay(clock: FakeClock, random: () => number) {
         if (!isAway) clock.later(() => lines.has(line) && onEvent(event), wait);
       };
       lines.add(line);
-      for (const event of kept.values()) line(event);
+      for (const event of held()) line(event);
       return () => void lines.delete(line);
     },
   };

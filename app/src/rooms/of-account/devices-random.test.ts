@@ -27,7 +27,8 @@ test.each(SEEDS)(
     countUuids();
     const clock = createFakeClock(undefined, settleQuickly);
     const pick = <T>(from: readonly T[]): T => from[Math.floor(random() * from.length)] as T;
-    const relays = [createRelay(clock, random), createRelay(clock, random)];
+    const addRelay = () => createRelay(clock, random, pick([undefined, 30 * DAY_MS]));
+    const relays = [addRelay(), addRelay()];
     const world = { clock, random, relays };
     const addDevice = () => createDevice(world, random() < 0.5);
     const devices = [addDevice(), addDevice(), addDevice()];

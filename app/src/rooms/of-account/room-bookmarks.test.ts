@@ -1,7 +1,7 @@
-import { expect, test, vi } from 'vitest';
+import { describe, expect, test, vi } from 'vitest';
 import { toHex } from '../../../../lib/crypto/bytes.ts';
 import { type Clock, nowSeconds } from '../../../../lib/flow/clock.ts';
-import { tagValue } from '../../../../lib/nostr/event.ts';
+import { type NostrEvent, tagValue } from '../../../../lib/nostr/event.ts';
 import type { Transport } from '../../../../lib/nostr/transport.ts';
 import { createRoomInvitation } from '../../../../lib/room/invitations/invitation.ts';
 import { encodeRoomLink } from '../../../../lib/room/links/room-link.ts';
@@ -9,6 +9,7 @@ import { deriveRoom, generateRoomSecret } from '../../../../lib/room/room-keys.t
 import type { KeyValueStore } from '../../../../lib/storage/key-value-store.ts';
 import { createMemoryStore } from '../../../../lib/storage/memory-store.ts';
 import { createLocalSignerFromNsec } from '../../../../obrin-login/src/local-signer.ts';
+import type { PeerEncryption } from '../../../../obrin-login/src/signer.ts';
 import { expectWarning } from '../../../../testing/expect-warning.ts';
 import { createFakeClock } from '../../../../testing/fake-clock.ts';
 import { createMemoryRelay } from '../../../../testing/memory-relay.ts';
@@ -342,6 +343,99 @@ test.each([
   await clock.pass(0);
   expect(relay.events).toEqual([lost]);
   expect(again.said.at(-1)).toBe('Put back 1 room change your relays had lost. Up to date: 1 room on your account.');
+});
+
+describe('relays that delete and refuse what is older than 30 days', () => {
+  const DAY_MS = 24 * 60 * 60 * 1000;
+
+  function setUpByDate() {
+    const world = setUp();
+    const { clock, relay } = world;
+    const isOld = ({ created_at }: NostrEvent) => clock.nowMs() - created_at * 1000 > 30 * DAY_MS;
+    relay.refuse = (event) => (isOld(event) ? { error: new Error('created_at too early') } : null);
+    return {
+      ...world,
+      async days(count: number) {
+        for (let day = 0; day < count; day++) {
+          await clock.pass(DAY_MS);
+          for (const event of relay.events.filter(isOld)) relay.lose(event.id);
+        }
+      },
+    };
+  }
+
+  test('have the rooms of an account for each new computer, and the signer is asked for nothing', async () => {
+    const { days, relay, start } = setUpByDate();
+    const signer = createLocalSignerFromNsec(KEY);
+    const asked = [vi.spyOn(signer, 'signEvent'), vi.spyOn(signer.nip44 as PeerEncryption, 'encrypt')];
+    let laptop = start(createMemoryStore(), signer);
+    await days(1);
+    const office = laptop.join('Office');
+    laptop.join('Choir');
+    await days(1);
+    const tablet = start();
+    await days(1);
+    tablet.bookmarks.close();
+    const latestCopy = () => relay.events.findLast(({ pubkey }) => pubkey !== ACCOUNT)?.content;
+    const [entry] = relay.events;
+    expect(latestCopy()).toContain(entry?.id);
+    laptop.bookmarks.remove(office.roomId);
+    await days(1);
+    expect(latestCopy()).not.toContain(entry?.id);
+    for (const question of asked) question.mockClear();
+
+    for (const daysOn of [29, 1, 40, 100]) {
+      await days(daysOn);
+      const computer = start();
+      await days(1);
+      expect(computer.titles()).toEqual(['Choir']);
+      computer.bookmarks.close();
+      laptop.bookmarks.close();
+      laptop = start(laptop.storage, signer);
+    }
+    for (const question of asked) expect(question).not.toHaveBeenCalled();
+
+    // it was away for months, and still has the room that was forgotten
+    expect(tablet.titles().toSorted()).toEqual(['Choir', 'Office']);
+    const returned = start(tablet.storage);
+    await days(1);
+    expect([returned.titles(), laptop.titles()]).toEqual([['Choir'], ['Choir']]);
+
+    // the relay loses all, and then the last computer that has the room is lost
+    for (const { bookmarks } of [returned, laptop]) bookmarks.close();
+    relay.forget();
+    const dying = start(laptop.storage);
+    await days(1);
+    dying.bookmarks.close();
+    await days(20);
+    const last = start();
+    await days(1);
+    expect(last.titles()).toEqual(['Choir']);
+  });
+
+  test('take what was changed before and after a computer was off for months', async () => {
+    vi.spyOn(console, 'warn').mockReturnValue();
+    const { days, relay, start } = setUpByDate();
+    const desk = start();
+    const laptop = start();
+    await days(1);
+    const office = laptop.join('Office');
+    await days(1);
+    const { refuse } = relay;
+    relay.refuse = () => ({ error: new Error('no relay reached') });
+    laptop.join('Choir');
+    laptop.bookmarks.remove(office.roomId);
+    await days(1);
+    laptop.bookmarks.close();
+    await days(100);
+    relay.refuse = refuse;
+    const again = start(laptop.storage);
+    again.join('Garden');
+    await days(1);
+    expect(again.said.at(-1)).toMatch('accepted by a relay');
+    expect(desk.titles().toSorted()).toEqual(['Choir', 'Garden']);
+    vi.restoreAllMocks();
+  });
 });
 
 test('a signer that refuses is asked three times and not once per room', async () => {

@@ -1,5 +1,6 @@
 import { type Clock, nowSeconds } from '../../../../lib/flow/clock.ts';
 import { isNewer, type NostrEvent, tagValue } from '../../../../lib/nostr/event.ts';
+import { copiesFilter, eventsInCopy } from '../../../../lib/nostr/event-copies.ts';
 import { signExactly } from '../../../../lib/nostr/sign-exactly.ts';
 import type { Transport } from '../../../../lib/nostr/transport.ts';
 import type { Signer } from '../../../../obrin-login/src/signer.ts';
@@ -9,6 +10,7 @@ import { loadSavedRoom, type SavedRoom } from '../../records/saved-room.ts';
 import type { PersonStore } from '../../records/stores.ts';
 import type { Status } from '../../shell/status-line.ts';
 import type { AccountRooms } from './account-rooms.ts';
+import { createBookmarkCopies } from './bookmark-copies.ts';
 import {
   BOOKMARK_KIND,
   BOOKMARK_LABEL,
@@ -21,7 +23,7 @@ import {
   secondOf,
   writeBookmark,
 } from './bookmark-record.ts';
-import { BookmarkStore, type KnownBookmark, type QueuedBookmark } from './bookmark-store.ts';
+import { BookmarkStore, type KnownBookmark, type QueuedBookmark, type StoredBookmark } from './bookmark-store.ts';
 import { createEventOpener } from './event-opener.ts';
 import { createUnfinishedWork } from './unfinished-work.ts';
 
@@ -69,6 +71,10 @@ export function createRoomBookmarks(needs: RoomBookmarksNeeds): RoomBookmarks {
   const bookmarks = new BookmarkStore(needs.records, pubkey);
   /** The latest second that the relays hold for each place. */
   const onRelays = new Map<string, number>();
+  /** The ids of the bookmarks of which they hold a copy. */
+  const copied = new Set<string>();
+  const terms = { account: pubkey, subject: 'rooms' } as const;
+  const copies = isPaused ? null : createBookmarkCopies({ bookmarks, transport, clock, terms, copied });
   const unfinished = createUnfinishedWork(clock);
   /** Events that were signed but not kept, because the disk is full: the signer is not to be asked every minute. */
   const signed = new WeakMap<QueuedBookmark, NostrEvent>();
@@ -81,7 +87,6 @@ export function createRoomBookmarks(needs: RoomBookmarksNeeds): RoomBookmarks {
   let isWhole = false;
   /** Whether lost bookmarks are put back although the relays have given none, and may be out of reach. */
   let isRestoreAsked = false;
-  let lost = 0;
   let unsubscribe = () => {};
   let waitsForRelays = false;
   const stopHearing = transport.onConnection?.(() => {
@@ -111,11 +116,12 @@ export function createRoomBookmarks(needs: RoomBookmarksNeeds): RoomBookmarks {
     say(bookmarks.nextQueued() ? SYNC.stillQueued : SYNC.looking);
     unsubscribe();
     onRelays.clear();
+    copied.clear();
     isDelivered = false;
     isLookedUp = false;
     isWhole = false;
     const filter = { kinds: [BOOKMARK_KIND], authors: [pubkey], '#l': [BOOKMARK_LABEL] };
-    unsubscribe = transport.subscribe([filter], receive, (wholeSince) => {
+    unsubscribe = transport.subscribe([filter, copiesFilter(terms)], receive, (wholeSince) => {
       isDelivered = true;
       isWhole ||= wholeSince?.[0] === 0;
       finishLookup();
@@ -137,16 +143,32 @@ export function createRoomBookmarks(needs: RoomBookmarksNeeds): RoomBookmarks {
       // a bookmark that did not open may be the one of a room that is offered here, or say that it was forgotten
       if (!opener.hasFailures) for (const room of rooms.list()) offer(room);
       for (const value of bookmarks.values()) complete(value);
-      putBackLost();
+      void repeat();
+      copies?.renew();
     });
     if (bookmarks.nextQueued()) void write();
     else say(opener.hasFailures ? SYNC.someUnread : upToDate(bookmarks.rooms));
   }
 
   function receive(event: NostrEvent): void {
+    if (isClosed) return;
+    for (const each of eventsInCopy(event, terms, isNewsInCopy)) hear(each);
     const place = bookmarkPlace(event, pubkey);
-    if (isClosed || place === null) return;
+    if (place === null) return;
     onRelays.set(place, Math.max(event.created_at, onRelays.get(place) ?? 0));
+    hear(event);
+  }
+
+  /** Other devices may copy bookmarks that are outdated. The signer is not asked to open them. */
+  function isNewsInCopy(event: NostrEvent): boolean {
+    copied.add(event.id);
+    const place = bookmarkPlace(event, pubkey);
+    const isKnown = ({ known }: StoredBookmark) =>
+      known !== null && tagValue(known.event, 'd') === place && !isNewer(event, known.event);
+    return place !== null && !bookmarks.all().some(isKnown);
+  }
+
+  function hear(event: NostrEvent): void {
     const isOf = (kept: KnownBookmark | QueuedBookmark | null) => kept?.event?.id === event.id;
     const queued = bookmarks.all().find((each) => isOf(each.queued))?.queued;
     if (queued) unfinished.try(event.id, () => accept(queued, event));
@@ -233,32 +255,30 @@ export function createRoomBookmarks(needs: RoomBookmarksNeeds): RoomBookmarks {
     void write();
   }
 
-  /** Puts back bookmarks that relays lack: they lose events, and a person adds relays that never had them. */
-  function putBackLost(): void {
+  /** Gives relays all bookmarks again: they lose events, and a person adds relays that never had them. */
+  async function repeat(): Promise<void> {
     // relays of which none has answered in full may only be out of reach
     if (onRelays.size === 0 && !isWhole && !isRestoreAsked) return;
-    const held: NostrEvent[] = [];
-    for (const { known, queued } of bookmarks.all()) {
-      if (!known || queued) continue;
-      const { value, event } = known;
-      const place = tagValue(event, 'd') ?? '';
-      if ((onRelays.get(place) ?? 0) >= event.created_at) {
-        held.push(event);
-      } else {
-        bookmarks.put(value.roomId, { queued: { value, place, event } });
-        lost += 1;
-      }
-    }
     isRestoreAsked = false;
-    void repeat(held);
+    const events = bookmarks.all().flatMap(({ known, queued }) => (known && !queued ? known.event : []));
+    const isLost = (event: NostrEvent) => (onRelays.get(tagValue(event, 'd') ?? '') ?? 0) < event.created_at;
+    const held = events.filter((event) => !isLost(event));
+    let back = 0;
+    for (const event of events.filter(isLost)) {
+      if (await give(event)) back += 1;
+      else if (!(await copies?.carry(event))) break;
+    }
+    if (back > 0 && !isClosed) say(putBack(back, bookmarks.rooms));
+    for (const event of held) await give(event);
   }
 
-  async function repeat(events: readonly NostrEvent[]): Promise<void> {
-    for (const event of events) {
-      if (isClosed) return;
-      await transport.publish(event).catch(() => {}); // some relay has it, or it would be queued
-    }
-  }
+  /** Gives whether a relay took the bookmark. */
+  const give = async (event: NostrEvent): Promise<boolean> =>
+    !isClosed &&
+    transport.publish(event).then(
+      () => true,
+      () => false,
+    );
 
   async function write(): Promise<void> {
     if (isClosed || isPaused || isWriting || !bookmarks.nextQueued()) return;
@@ -273,8 +293,7 @@ export function createRoomBookmarks(needs: RoomBookmarksNeeds): RoomBookmarks {
         await send(next.value.roomId, nip44);
         if (isClosed) return;
       }
-      say(lost > 0 ? putBack(lost, bookmarks.rooms) : SYNC.accepted);
-      lost = 0;
+      say(SYNC.accepted);
     } catch (error) {
       console.warn('The room bookmarks could not be sent:', error);
       if (!isClosed) say(SYNC.notConfirmed);
@@ -295,7 +314,9 @@ export function createRoomBookmarks(needs: RoomBookmarksNeeds): RoomBookmarks {
     const next = { ...queued, event };
     try {
       bookmarks.put(roomId, { queued: next });
-      await transport.publish(event);
+      await transport.publish(event).catch(async (error) => {
+        if (transport.connected === false || !(await copies?.carry(event))) throw error;
+      });
       if (!isClosed) accept(next, event);
     } catch (error) {
       // without a relay, the next connection starts the next try; after a refusal it does not, or the signer would ask the person
@@ -350,6 +371,7 @@ export function createRoomBookmarks(needs: RoomBookmarksNeeds): RoomBookmarks {
     close() {
       isClosed = true;
       unfinished.close();
+      copies?.close();
       stopHearing?.();
       unsubscribe();
     },
