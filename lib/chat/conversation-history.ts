@@ -3,7 +3,7 @@ import type { NostrEvent } from '../nostr/event.ts';
 import { createSlices } from '../nostr/slices.ts';
 import { KINDS } from '../room/kinds.ts';
 import { compareNewestFirst } from './archive-port.ts';
-import type { ChatStream } from './chat-streams.ts';
+import { type ChatStream, streamOf } from './chat-streams.ts';
 import type { ConversationContext } from './conversation-context.ts';
 import { WINDOW_MESSAGES } from './held-messages.ts';
 import { createKeptMessages } from './kept-messages.ts';
@@ -179,7 +179,7 @@ export function createConversationHistory(
       show: needs.show,
     }),
     keep(event, source, message) {
-      const { id = '', epoch } = streams.of(event) ?? {};
+      const { id = '', epoch } = streams.find(streamOf(event)) ?? {};
       let looked: Promise<boolean> | null = null;
       const wasKept = () => {
         looked ??= isKept(event, id);

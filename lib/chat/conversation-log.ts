@@ -23,6 +23,7 @@ import { createMessageIntake, type EventSource } from './message-intake.ts';
 import type { PastPage } from './past-messages.ts';
 import { createReceiptExchange, type ReceiptExchange } from './receipt-exchange.ts';
 import { createSayAgain } from './say-again.ts';
+import { createTakeBack } from './take-back.ts';
 
 /** One conversation of a room, its own chat or a named channel, as this device sees it. */
 export type ConversationLog = Pick<
@@ -169,13 +170,22 @@ export function createConversationLog(options: ConversationLogOptions): Conversa
     early: early.messages,
     canSend,
     recalled: () => history.recalled,
-    onSent: (event) => take(event, 'own'),
+    onSent(event) {
+      take(event, 'own');
+      takeBack.look(true);
+    },
   });
   const again = createSayAgain(context, {
     isLate: (word) => isLate(word) && streams.list.some(({ id }) => id === word.stream),
     isOwn: (message) => !options.silent && writing.isOwn(message),
     canSend,
-    say: writing.repeat,
+    say: (message) => writing.say(message),
+  });
+  const takeBack = createTakeBack(context, {
+    writer: () => (options.silent ? null : writing.writer),
+    messages,
+    canSend,
+    say: writing.say,
   });
   const receipts = createReceiptExchange(context, {
     writer: () => (canSend() ? writing.writer : null),
@@ -199,7 +209,8 @@ export function createConversationLog(options: ConversationLogOptions): Conversa
   }
 
   function read(event: NostrEvent, source: EventSource = 'relay', secondsAhead = LONGEST_WAIT_SECONDS) {
-    const stream = source === 'archive' ? streams.find(streamOf(event)) : streams.of(event);
+    const isFromHere = source === 'archive' || source === 'own';
+    const stream = isFromHere ? streams.find(streamOf(event)) : streams.of(event);
     if (!stream) return null;
     const message = parseChatEvent(event, {
       roomId,
@@ -278,6 +289,7 @@ export function createConversationLog(options: ConversationLogOptions): Conversa
   /** Events come in bursts, and each one would draw the whole conversation again. */
   function changed(): void {
     shown = null;
+    takeBack.look();
     if (isTelling) return;
     isTelling = true;
     queueMicrotask(() => {
@@ -347,6 +359,7 @@ export function createConversationLog(options: ConversationLogOptions): Conversa
       early.close();
       hidden.close();
       again.close();
+      takeBack.close();
       receipts.close();
       history.close();
       listeners.clear();

@@ -6,6 +6,7 @@ import type { RozudovProof } from '../room/access/room-policy.ts';
 import { verifyDeviceCredential } from '../room/credentials/device-credential.ts';
 import { hexEquals } from '../room/hex.ts';
 import { sanitiseDisplayName } from '../room/names.ts';
+import type { ChatStream } from './chat-streams.ts';
 import { composeMessage, type MessageOptions } from './compose-message.ts';
 import type { ConversationContext } from './conversation-context.ts';
 import { sealChatMessage } from './envelope.ts';
@@ -33,8 +34,8 @@ export type ConversationWriter = {
   readonly writer: Writer | null;
   /** Whether this device sent the message. */
   isOwn(message: ChatMessage): boolean;
-  /** Sends an earlier message of this device again, unchanged, under the present key. */
-  repeat(message: ChatMessage): Promise<void>;
+  /** Sends a message of this device as it is, under the present key or in the given stream. */
+  say(message: ChatMessage, stream?: ChatStream): Promise<void>;
 };
 
 export type PreparedMessage = {
@@ -120,8 +121,8 @@ export function createConversationWriter(
     }
   }
 
-  const seal = (message: ChatMessage, { deviceSk }: Writer) =>
-    sealChatMessage(message, { stream: streams.current, channel, deviceSk, expiresAt });
+  const seal = (message: ChatMessage, { deviceSk }: Writer, stream = streams.current) =>
+    sealChatMessage(message, { stream, channel, deviceSk, expiresAt });
 
   function prepare(text: string, given: MessageOptions = {}): PreparedMessage {
     if (signal.aborted) throw new Error('this conversation has closed');
@@ -164,7 +165,12 @@ export function createConversationWriter(
   }
 
   async function publish(event: NostrEvent): Promise<void> {
-    if (signal.aborted || !canSend() || streams.of(event) !== streams.current) throw new ConversationClosedError();
+    if (streams.of(event) !== streams.current) throw new ConversationClosedError();
+    await deliver(event);
+  }
+
+  async function deliver(event: NostrEvent): Promise<void> {
+    if (signal.aborted || !canSend()) throw new ConversationClosedError();
     await transport.publish(event);
     if (!signal.aborted) needs.onSent(event);
   }
@@ -196,6 +202,6 @@ export function createConversationWriter(
     },
     isOwn: ({ participant, device }) =>
       writer !== null && hexEquals(participant, writer.credential.pubkey) && device === publicKeyOf(writer.deviceSk),
-    repeat: async (message) => publish(seal(message, mustWrite())),
+    say: async (message, stream) => deliver(seal(message, mustWrite(), stream)),
   };
 }

@@ -88,6 +88,11 @@ export const isPlainMessage = ({ reaction, replaces, retracts, invite }: ChatMes
 export const MAX_TEXT_LENGTH = 2000;
 const MAX_LINK_LENGTH = 8192;
 
+/** The text of a retraction. */
+export const RETRACTED = 'Retracted a message';
+/** What newcomers read in place of a message whose correction they cannot read. */
+export const CORRECTED_LATER = 'This message was corrected later.';
+
 export const messageKey = ({ participant, messageId }: MessageRef): string =>
   `${participant.toLowerCase()}:${messageId}`;
 

@@ -29,7 +29,7 @@ export type KeptPage = {
   readonly isIncomplete: boolean;
 };
 
-/** No program sends an event that is older than a day, and clocks differ. */
+/** Clocks differ, and what programs send is not older than a day, unless they have said it under a later key as well. */
 export const ASKED_AGAIN_SECONDS = 24 * 60 * 60 + 600;
 
 /** Whether the archive has lost events since: the newest message of the span should be in the page. */

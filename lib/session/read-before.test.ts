@@ -1,6 +1,11 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { createMemoryArchive } from '../../testing/memory-archive.ts';
-import type { Filter } from '../nostr/event.ts';
+import type { MessageOptions } from '../chat/compose-message.ts';
+import { buildConversation } from '../chat/conversation-view.ts';
+import { CORRECTED_LATER, RETRACTED } from '../chat/message.ts';
+import { type Filter, type NostrEvent, tagValue } from '../nostr/event.ts';
+import { generateDeviceKeys, localIdentity } from '../room/credentials/local-identity.ts';
+import { KINDS } from '../room/kinds.ts';
 import { createPerson, type Person } from './person-fixture.ts';
 import { authoritySk, createWorld, roomId, type World } from './session-fixture.ts';
 import type { KeptEpoch } from './session-options.ts';
@@ -52,12 +57,16 @@ async function findsAll({ clock }: World, person: Person) {
     for (const { text } of messages) found.add(text);
     next = before;
   }
+  await scrollsBack(clock, person);
+  return { read: texts(), found };
+}
+
+async function scrollsBack(clock: World['clock'], person: Person): Promise<void> {
   for (let more = 1; more > 0; ) {
-    const page = chat.loadOlder();
+    const page = person.here().chat.loadOlder();
     await clock.pass(10_000);
     more = await page;
   }
-  return { read: texts(), found };
 }
 
 test.each([
@@ -153,4 +162,104 @@ test('what was said under the first key comes back where an earlier version forg
   await world.clock.sleep(90 * DAY_MS);
   await later.comes();
   expect(await findsAll(world, later)).toEqual({ read: ['Winter'], found: new Set(['Winter']) });
+});
+
+const photo = (name: string) => ({
+  url: `https://files.example/${name}`,
+  sha256: name.repeat(64),
+  key: 'a'.repeat(64),
+});
+
+/** The conversation as a person sees it once they have looked back as far as it goes. */
+async function seesAll({ clock }: World, person: Person) {
+  await scrollsBack(clock, person);
+  return buildConversation(person.here().chat.messages()).stream.map(({ retracted, shown }) =>
+    retracted ? 'retracted' : [shown.text, ...(shown.attachments ?? []).map(({ sha256 }) => sha256[0])].join(' '),
+  );
+}
+
+test.each<{ how: string; text?: string; options: (id: string) => MessageOptions; seen: string; newcomer: string }>([
+  { how: 'retracted it', options: (retracts) => ({ retracts }), seen: 'retracted', newcomer: 'retracted' },
+  {
+    how: 'corrected it',
+    text: 'The code is new',
+    options: (replaces) => ({ replaces, attachments: [photo('c'), photo('d')] }),
+    seen: 'The code is new c d',
+    newcomer: `${CORRECTED_LATER} c`,
+  },
+  {
+    how: 'taken back a photo',
+    options: (replaces) => ({ replaces, attachments: [photo('b')] }),
+    seen: 'The code is 4711 b',
+    newcomer: 'The code is 4711 b',
+  },
+  {
+    how: 'only added a photo',
+    options: (replaces) => ({ replaces, attachments: [photo('b'), photo('c'), photo('d')] }),
+    seen: 'The code is 4711 b c d',
+    newcomer: 'The code is 4711 b c',
+  },
+])(
+  'newcomers do not read the old words of a message whose writer has taken back $how under a key that members have forgotten',
+  async ({ text = 'The code is 4711', options, seen, newcomer }) => {
+    const { world, ann, ben } = await createRoom();
+    await ben.here().chat.send('The code is 4711', { attachments: [photo('b'), photo('c')] });
+    await world.clock.pass(1000);
+    await ben.says('Winter');
+    const id = ben.here().chat.messages()[0]?.id ?? '';
+    await changesKey(world, ann);
+    await world.clock.sleep(40 * DAY_MS);
+    await ben.goes();
+    await ben.comes();
+    await seesAll(world, ben);
+    await ben.here().chat.send(text, options(id));
+    await world.clock.pass(1000);
+    await ben.goes();
+    await changesKey(world, ann);
+    await world.clock.sleep(60 * DAY_MS);
+    const cem = createPerson(world, 'Cem', { device: { archive: createMemoryArchive() } });
+    await cem.comes();
+    await world.clock.pass(30_000);
+    expect(await seesAll(world, cem)).toEqual([newcomer, 'Winter']);
+    expect(await seesAll(world, ann)).toEqual([seen, 'Winter']);
+  },
+);
+
+test('two devices of one person say only once what relays first refused, also about a hundred messages', async () => {
+  const { world, ann } = await createRoom();
+  const { clock, relay } = world;
+  const identity = localIdentity(generateDeviceKeys().secretKey);
+  const createDevice = () =>
+    createPerson(world, 'Cem', { person: { identity }, device: { archive: createMemoryArchive() } });
+  const [laptop, phone] = [createDevice(), createDevice()];
+  const isUnderFirstKey = (event: NostrEvent) => event.kind === KINDS.CHAT && tagValue(event, 'd') === roomId;
+  const count = () => relay.events.filter(isUnderFirstKey).length;
+  await laptop.comes();
+  for (let said = 0; said < 100; said++) {
+    await laptop.here().chat.send(`Word ${said}`);
+    await clock.pass(2100);
+  }
+  await clock.pass(3_600_000);
+  await changesKey(world, ann);
+  relay.refuse = (event) => (isUnderFirstKey(event) ? { error: new Error('rate-limited') } : null);
+  for (const { id } of laptop.here().chat.messages()) {
+    await laptop.here().chat.send(RETRACTED, { retracts: id });
+    await clock.pass(2100);
+  }
+  await laptop.goes();
+  expect(count()).toBe(100);
+
+  relay.refuse = () => null;
+  for (let visit = 0; visit < 3; visit++) {
+    await Promise.all([laptop.comes(), phone.comes()]);
+    await clock.pass(300_000);
+    expect(count()).toBe(200);
+    await Promise.all([laptop.goes(), phone.goes()]);
+    await changesKey(world, ann);
+    await clock.sleep(20 * DAY_MS);
+  }
+  const dan = createPerson(world, 'Dan');
+  await dan.comes();
+  await clock.pass(30_000);
+  expect(new Set(await seesAll(world, dan))).toEqual(new Set(['retracted']));
 });

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { ChatMessage } from '../../../../lib/chat/message.ts';
+import { type ChatMessage, CORRECTED_LATER } from '../../../../lib/chat/message.ts';
 import { ANN, MAX, said } from './log-fixture.ts';
 import { messageRows } from './log-model.ts';
 import { labelPeople } from './person-label.ts';
@@ -33,6 +33,8 @@ test('corrected and retracted messages keep their place, and a retracted one end
     wrong,
     regretted,
     after,
+    // for newcomers who cannot read the correction
+    said(ANN, CORRECTED_LATER, NOON + 1, { replaces: wrong.id }),
     said(ANN, 'see you', NOON + 3, { replaces: wrong.id }),
     said(ANN, 'Retracted a message', NOON + 4, { retracts: regretted.id }),
   ]);

@@ -5,7 +5,7 @@ import {
   type ConversationView,
 } from '../../../../lib/chat/conversation-view.ts';
 import { EVERYONE, mentionsOf, type NamedMember } from '../../../../lib/chat/mentions.ts';
-import { type ChatMessage, compareMessages, messageKey } from '../../../../lib/chat/message.ts';
+import { type ChatMessage, CORRECTED_LATER, compareMessages, messageKey } from '../../../../lib/chat/message.ts';
 import { groupReactions } from '../../../../lib/chat/reactions.ts';
 import type { Seconds } from '../../../../lib/flow/clock.ts';
 import { ownerIn } from '../../../../lib/room/wire/agent-owner.ts';
@@ -146,7 +146,7 @@ function makeRow(entry: ConversationEntry, { before, quoted, reader }: RowSource
     attachments: (!retracted && shown.attachments) || NONE,
     retracted,
     // a correction whose original is not held here stands as the message itself
-    edits: edited ? Math.max(1, edits.length) : 0,
+    edits: edited ? Math.max(1, edits.filter(({ text }) => text !== CORRECTED_LATER).length) : 0,
     sentAt,
     lane: original.lane,
     time,

@@ -1,6 +1,6 @@
 import type { MessageOptions } from '../../../../lib/chat/compose-message.ts';
 import { buildConversation, type ConversationEntry } from '../../../../lib/chat/conversation-view.ts';
-import { refOf } from '../../../../lib/chat/message.ts';
+import { RETRACTED, refOf } from '../../../../lib/chat/message.ts';
 import { indexMessages } from '../../../../lib/chat/message-index.ts';
 import { reactionIndex, reactionText, toggleReaction } from '../../../../lib/chat/reactions.ts';
 import type { Question } from '../../../../lib/ui/action-dialog.tsx';
@@ -98,8 +98,7 @@ export function createMessageActions(needs: MessageActionsNeeds): MessageActions
     },
     async retract(key) {
       const entry = find(key);
-      if (entry && (await confirm(RETRACT)))
-        await send('Retracted a message', { retracts: asFirstSent(entry.original).id });
+      if (entry && (await confirm(RETRACT))) await send(RETRACTED, { retracts: asFirstSent(entry.original).id });
     },
     async react(key, emoji) {
       const entry = find(key);
