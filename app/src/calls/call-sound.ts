@@ -9,7 +9,7 @@ export type CallSound = {
   adjust(): void;
   /** Browsers may play nothing until somebody has pressed something. */
   readonly isBlocked: boolean;
-  /** Somebody has. */
+  /** Somebody has, or the engine has stopped the page for a while: it pauses all sound then, and leaves it so. */
   resume(): void;
 };
 
@@ -74,7 +74,7 @@ export function createCallSound({ document, gain, volumeOf, speaker, onBlock }: 
       return blocked.size > 0;
     },
     resume() {
-      for (const element of blocked) void start(element);
+      for (const { element } of playing.values()) if (element.paused) void start(element);
     },
   };
 }

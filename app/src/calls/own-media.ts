@@ -40,6 +40,7 @@ export function openOwnMedia(life: Life, { window, store, clock, volumeOf, onBlo
   const gain = createPlaybackGain();
   life.onClose(gain.close);
   const sound = createCallSound({ document, gain, volumeOf, onBlock, speaker: () => list.speaker() });
+  document.addEventListener('resume', sound.resume, { signal: life.signal });
   const use = (device: LocalDevice | 'speaker') => (device === 'speaker' ? sound.adjust() : renew(device));
   const list = followDevices(life, { mediaDevices, store, use });
   const voice = createVoice({ store, clock, renew: () => renew('mic') });

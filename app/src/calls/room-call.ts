@@ -31,6 +31,7 @@ import { agreesToRecording } from './recording/agrees-to-recording.ts';
 import { type ChooseShare, createRoomShare, type RoomShare } from './share/room-share.ts';
 import type { Speaking } from './speaking/speaking.ts';
 import { stayAwake } from './stay-awake.ts';
+import { stayRunning } from './stay-running.ts';
 import type { WindowCall } from './window-call.ts';
 
 /*
@@ -223,6 +224,7 @@ export function createRoomCall(
     life.onClose(followRelays(own));
     connections.onEnding?.(own.mesh.findNewWays);
     stayAwake(life, window);
+    stayRunning(life, window);
   }
 
   function turnOnDevices({ own, devices }: Joined, isCalled: boolean): void {
