@@ -98,9 +98,10 @@ export function createChatStreams(clock: Clock, channel: string | undefined): Ch
     all: () => filterOf(streams),
     move(epoch, past) {
       const known = new Set(streams.map((stream) => stream.epoch));
-      const since = nowSeconds(clock) - ASKED_BACK_SECONDS;
+      const lastLeftAt = past.find(({ id }) => id === streams[0]?.epoch)?.leftAt ?? Number.POSITIVE_INFINITY;
+      const since = Math.min(nowSeconds(clock) - ASKED_BACK_SECONDS, lastLeftAt);
       const left = past.filter(({ id }) => id !== epoch.id).toSorted((a, b) => b.leftAt - a.leftAt);
-      // a member who was away for longer has not read all under the key that they had, and may have just written under it
+      // a member who was away for longer has not read all under the key that they had, and nothing under those after it
       const isAsked = ({ id, leftAt, keptOnly }: PastScope) => known.has(id) || (!keptOnly && leftAt >= since);
       const asked = new Set(left.filter(isAsked).slice(0, MOST_PAST));
       streams = [epoch, ...asked].map(open);

@@ -100,6 +100,7 @@ export function createEpochExchange(context: SessionContext, needs: EpochExchang
     ...asker(),
     current: lastSafe,
     removed: () => membership.removed,
+    newest: () => ledger.newest,
   });
 
   return {

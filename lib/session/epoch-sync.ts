@@ -157,10 +157,13 @@ export function createEpochSync(
     return false;
   }
 
-  const isBehind = () => expected > state.current.epoch || ledger.ahead(state.current).length > 0;
+  const isBehind = () =>
+    expected > state.current.epoch || ledger.ahead(state.current).length > 0 || (isInDoubt() && !hasEpochBefore());
 
   /** Other devices may have another key, which counts before this one. */
   const isInDoubt = () => ledger.unread(state.current).length > 0;
+  /** Without it, this device cannot read whom the other key shuts out. One of them may have given it this one. */
+  const hasEpochBefore = () => state.at(state.current.epoch - 1).length > 0;
 
   function open(rekey: SeenRekey): RoomExit | null {
     const { epoch, event } = rekey;

@@ -1,8 +1,13 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { createMemoryArchive } from '../../testing/memory-archive.ts';
+import { nowSeconds } from '../flow/clock.ts';
+import { generateDeviceKeys } from '../room/credentials/local-identity.ts';
+import { hostMemberEpochs } from '../room/epochs/member-epoch-host.ts';
+import { encodeRekeyEvent } from '../room/epochs/rekey-writer.ts';
+import { deriveEpoch, deriveRoom } from '../room/room-keys.ts';
 import { createIntruder } from './intruder-fixture.ts';
 import { createPerson, type Person } from './person-fixture.ts';
-import { authoritySk, createWorld, type World } from './session-fixture.ts';
+import { authority, authoritySk, createWorld, roomId, secret, type World } from './session-fixture.ts';
 
 vi.mock('../crypto/nostr-keys.ts', () => import('../../testing/quick-crypto.ts'));
 vi.mock('../crypto/nip44.ts', () => import('../../testing/quick-crypto.ts'));
@@ -16,10 +21,13 @@ vi.mock('../room/epochs/newcomer-notice.ts', async (load) => {
 
 const DAY_MS = 86_400_000;
 
-beforeEach(() => void vi.spyOn(console, 'warn').mockImplementation(() => {}));
+beforeEach(() => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  keeper.hasEarlierVersion = false;
+});
 
-/** Ann keeps the room, and Ben is in it. Every other month she removes somebody, and Mallory first. Both close the program in between. */
-async function createRoom(removals: number) {
+/** Ann keeps the room, and Ben is in it. Now and then she removes somebody, and Mallory first. Both close the program in between. */
+async function createRoom(removals: number, daysApart: number) {
   const world = createWorld();
   const { clock } = world;
   const person = (name: string, room = {}) =>
@@ -28,10 +36,10 @@ async function createRoom(removals: number) {
   const mallory = await createIntruder(world);
   for (let removal = 0; removal < removals; removal++) {
     for (const each of [ann, ben]) await each.comes();
-    await ann.here().rekey({ removed: [removal === 0 ? mallory.pubkey : `${removal}`.repeat(64)] });
+    await ann.here().rekey({ removed: [removal === 0 ? mallory.pubkey : `${removal}`.padStart(64, '0')] });
     await clock.pass(1000);
     for (const each of [ann, ben]) await each.goes();
-    await clock.sleep(60 * DAY_MS);
+    await clock.sleep(daysApart * DAY_MS);
   }
   return { world, person, ben, mallory };
 }
@@ -44,15 +52,17 @@ async function letIn({ clock }: World, guest: Person, by: Person): Promise<void>
 }
 
 test.each([
-  [1, false],
-  [2, false],
-  [3, false],
-  [2, true],
+  [1, 60, false],
+  [2, 60, false],
+  [3, 60, false],
+  [2, 60, true],
+  // more than a member has keys for
+  [20, 1, false],
 ])(
-  'after %i removals, months apart, a member lets in a newcomer, who later lets in the next (an earlier version removed them: %s)',
-  async (removals, hasEarlierVersion) => {
+  'after %i removals, %i days apart, a member lets in a newcomer, who later lets in the next (an earlier version removed them: %s)',
+  async (removals, daysApart, hasEarlierVersion) => {
     keeper.hasEarlierVersion = hasEarlierVersion;
-    const { world, person, ben, mallory } = await createRoom(removals);
+    const { world, person, ben, mallory } = await createRoom(removals, daysApart);
     const [dot, eve] = [person('Dot'), person('Eve')];
     await letIn(world, dot, ben);
     await dot.says('Hello');
@@ -66,3 +76,53 @@ test.each([
     expect(eve.here().isRemoved(mallory.pubkey)).toBe(true);
   },
 );
+
+test('a removed member cannot make a newcomer write under a key that her removal had replaced', async () => {
+  const { clock, relay } = createWorld();
+  const transport = relay.connect();
+  const now = nowSeconds(clock);
+  const [first, second, lost] = [1, 2, 3].map((byte) => new Uint8Array(32).fill(byte)) as [
+    Uint8Array,
+    Uint8Array,
+    Uint8Array,
+  ];
+  const change = (epoch: number, before: Uint8Array, next: Uint8Array, removed: readonly string[], after: number) =>
+    encodeRekeyEvent({
+      roomId,
+      authoritySk,
+      current: deriveEpoch({ epoch: epoch - 1, secret: before }),
+      next: { epoch, secret: next },
+      recipients: [],
+      removed,
+      removedBefore: [],
+      commit: true,
+      now: now + after,
+    });
+  // two computers of the keeper changed the key at once, and one of them had not heard of the removal
+  const lostChange = change(2, first, lost, [], 2);
+  await transport.publish(change(1, secret, first, [], 0));
+  await transport.publish(change(2, first, second, ['ee'.repeat(32)], 1));
+  await transport.publish(lostChange);
+  await clock.sleep(40 * DAY_MS);
+  const mallory = hostMemberEpochs({
+    transport,
+    clock,
+    random: () => 0,
+    roomId,
+    roomKey: deriveRoom(secret).roomKey,
+    authority,
+    deviceSk: generateDeviceKeys().secretKey,
+    current: () => ({ epoch: 2, secret: lost }),
+    secretAt: () => null,
+    rekeyAt: () => lostChange,
+    closed: () => false,
+    removed: () => new Set(),
+    known: () => true,
+    credentialFor: () => null,
+  });
+  const eve = createPerson({ clock, relay }, 'Eve');
+  await eve.comes();
+  await clock.pass(10_000);
+  expect([eve.epoch, eve.here().isBehind]).toEqual([2, true]);
+  mallory.close();
+});

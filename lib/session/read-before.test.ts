@@ -93,17 +93,23 @@ test.each([
   expect(asked.filter(({ kinds, '#d': d }) => kinds?.includes(1460) && d?.includes(roomId))).toEqual([]);
 });
 
-test('a member who was away for two months finds what was said meanwhile between older messages of their own device', async () => {
-  const { world, ann, ben } = await createRoom();
-  await ben.says('Winter');
-  await ben.goes();
-  await changesKey(world, ann);
-  await ann.says('Spring');
-  await world.clock.sleep(60 * DAY_MS);
-  await ann.says('Summer');
-  const { read } = await findsAll(world, ben);
-  expect(read).toEqual(['Winter', 'Spring', 'Summer']);
-});
+test.each([1, 2])(
+  'a member finds what was said while they were away between older messages of their own device (%i changes of the key)',
+  async (changes) => {
+    const { world, ann, ben } = await createRoom();
+    await ben.says('Winter');
+    await ben.goes();
+    const words = ['Spring', 'Summer'].slice(0, changes);
+    for (const word of words) {
+      await changesKey(world, ann);
+      await ann.says(word);
+      await world.clock.sleep(60 * DAY_MS);
+    }
+    await ann.says('Autumn');
+    const { read } = await findsAll(world, ben);
+    expect(read).toEqual(['Winter', ...words, 'Autumn']);
+  },
+);
 
 test.each([
   ['before they had the room’s present key', false],
@@ -217,6 +223,10 @@ test.each<{ how: string; text?: string; options: (id: string) => MessageOptions;
     await ben.goes();
     await changesKey(world, ann);
     await world.clock.sleep(60 * DAY_MS);
+    // members forget a key at the next change after a month
+    await changesKey(world, ann);
+    await ann.goes();
+    await ann.comes();
     const cem = createPerson(world, 'Cem', { device: { archive: createMemoryArchive() } });
     await cem.comes();
     await world.clock.pass(30_000);

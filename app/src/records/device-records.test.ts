@@ -18,6 +18,7 @@ import type { PersonStore } from './stores.ts';
 const T = 1_767_225_600;
 const DAY = 24 * 60 * 60;
 const MONTH = 30 * DAY;
+const YEAR = 365 * DAY;
 const [ROOM, OTHER] = ['a'.repeat(64), 'b'.repeat(64)];
 const key = (digit: number) => new Uint8Array(32).fill(digit);
 const credential = signEvent(
@@ -30,23 +31,24 @@ beforeEach(() => {
   store = personInMemory();
 });
 
-test('a device key lives on for 30 days after each use', () => {
+test('a device key lives on for a year after each use, also while the person only opens other rooms', () => {
   const first = roomDeviceKey(store, ROOM, T);
-  expect(roomDeviceKey(store, ROOM, T + MONTH - 1)).toEqual(first);
-  roomDeviceKey(store, OTHER, T + 2 * MONTH - 2);
-  expect(roomDeviceKey(store, ROOM, T + 2 * MONTH - 2)).toEqual(first);
-  roomDeviceKey(store, OTHER, T + 3 * MONTH);
-  expect(roomDeviceKey(store, ROOM, T + 4 * MONTH)).not.toEqual(first);
+  for (let month = 1; month < 12; month++) roomDeviceKey(store, OTHER, T + month * MONTH);
+  expect(roomDeviceKey(store, ROOM, T + YEAR - 1)).toEqual(first);
+  roomDeviceKey(store, OTHER, T + 2 * YEAR - 2);
+  expect(roomDeviceKey(store, ROOM, T + 2 * YEAR - 2)).toEqual(first);
+  roomDeviceKey(store, OTHER, T + 3 * YEAR);
+  expect(roomDeviceKey(store, ROOM, T + 3 * YEAR + MONTH)).not.toEqual(first);
 });
 
 test('a clock that is a year ahead for some weeks makes this device no stranger in its rooms', () => {
   const [first, other] = [ROOM, OTHER].map((room) => roomDeviceKey(store, room, T));
-  expect(roomDeviceKey(store, ROOM, T + 12 * MONTH)).toEqual(first);
-  expect(roomDeviceKey(store, ROOM, T + 13 * MONTH - 1)).toEqual(first);
+  expect(roomDeviceKey(store, ROOM, T + YEAR)).toEqual(first);
+  expect(roomDeviceKey(store, ROOM, T + YEAR + MONTH - 1)).toEqual(first);
   expect(roomDeviceKey(store, OTHER, T + DAY)).toEqual(other);
   // what was found while the clock was ahead counts for nothing later
-  roomDeviceKey(store, ROOM, T + 2 * MONTH);
-  expect(roomDeviceKey(store, OTHER, T + 2 * MONTH + 1)).toEqual(other);
+  roomDeviceKey(store, ROOM, T + YEAR + DAY);
+  expect(roomDeviceKey(store, OTHER, T + YEAR + DAY + 1)).toEqual(other);
 });
 
 test('a credential is gone once it has run out; that it was a paired one, and the seal keys of an own one, stay', () => {

@@ -4,6 +4,7 @@ import { newSecretKey, publicKeyOf } from '../../../lib/crypto/nostr-keys.ts';
 import type { Seconds } from '../../../lib/flow/clock.ts';
 import { type NostrEvent, readEvent } from '../../../lib/nostr/event.ts';
 import { credentialExpiry } from '../../../lib/room/credentials/device-credential.ts';
+import { SELDOM_SECONDS } from '../../../lib/session/credential-directory.ts';
 import { readAllRecords, readOrRemove, readRecord, writeRecord } from './records.ts';
 import { loadSavedRoom } from './saved-room.ts';
 import type { PersonStore } from './stores.ts';
@@ -18,14 +19,17 @@ const PAIRED = 'quendle.credential.';
 const OWN = 'quendle.own-credential.';
 const SEALS = 'quendle.own-seal.';
 
-const UNUSED_KEY_SECONDS = 30 * 24 * 60 * 60;
+/** For so long, the room's keeper makes copies of new keys for this device, which open only with its key. */
+const UNUSED_KEY_SECONDS = SELDOM_SECONDS;
+/** This device's clock may be ahead for a while. */
+const LONGEST_DOUBT_SECONDS = 30 * 24 * 60 * 60;
 const MAX_SEAL_KEYS = 128;
 
 /** A device's key in a room. */
 type DeviceKey = {
   readonly sk: string;
   readonly at: Seconds;
-  /** When it was first found unused for 30 days. */
+  /** When it was first found unused for a year. */
   readonly oldAt?: Seconds;
   /** With which account this key is used. Earlier versions have not kept that. */
   readonly account?: string;
@@ -50,7 +54,7 @@ function readDeviceKey(value: unknown): DeviceKey | null {
 const isKeyOfOther = (entry: [string, unknown]): entry is [string, string] => entry.every(isHexKey);
 
 /**
- * Removes keys that were not used for 30 days, but not in the first 30 that say so: the clock may be ahead for a while, and
+ * Removes keys that were not used for a year, but not in the first 30 days that say so: the clock may be ahead for a while, and
  * without its keys this device would be a stranger in all its rooms.
  */
 function dropUnusedKeys(store: PersonStore, now: number): void {
@@ -58,7 +62,7 @@ function dropUnusedKeys(store: PersonStore, now: number): void {
     if (!value) store.remove(DEVICE + id);
     else if (value.at + UNUSED_KEY_SECONDS <= now) {
       const oldAt = Math.min(value.oldAt ?? now, now);
-      if (oldAt + UNUSED_KEY_SECONDS > now || isStillNeeded(store, id)) noteOld(store, id, value, oldAt);
+      if (oldAt + LONGEST_DOUBT_SECONDS > now || isStillNeeded(store, id)) noteOld(store, id, value, oldAt);
       else store.remove(DEVICE + id);
     }
   }
@@ -79,7 +83,7 @@ function noteOld(store: PersonStore, roomId: string, key: DeviceKey, oldAt: Seco
 }
 
 /**
- * This device's key in the room. It stays the same until the room was not opened for a month. Times are whole seconds. A caller with an open
+ * This device's key in the room. It stays the same until the room was not opened for a year. Times are whole seconds. A caller with an open
  * session names its `device`: another window may have gone in with another account since, and so with another key.
  */
 export function roomDeviceKey(store: PersonStore, roomId: string, now: Seconds, device?: string): Uint8Array {

@@ -12,6 +12,8 @@ export type MemberEpochAskerOptions = EpochAskerOptions & {
   /** The epoch of this device. The answers must continue from it. */
   readonly current: () => EpochKey;
   readonly removed: () => Iterable<string>;
+  /** The highest epoch that a rekey is known to open. */
+  readonly newest?: (() => number) | undefined;
 };
 
 const ASK_AGAIN_MS = 4000;
@@ -78,6 +80,7 @@ function hearGrants(
       requests,
       current: options.current(),
       removed: options.removed(),
+      newest: options.newest?.(),
       now: nowSeconds(clock),
     });
     if (grant) take(grant);

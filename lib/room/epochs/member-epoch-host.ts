@@ -129,7 +129,7 @@ export function hostMemberEpochs(options: MemberEpochHostOptions): { close(): vo
     const links: EpochLink[] = [];
     for (let epoch = have + 1; epoch <= current.epoch; epoch++) {
       const link = linkTo(epoch);
-      if (!link) return null;
+      if (!link || !follows(link, links.at(-1))) return null;
       links.push(link);
     }
     const last = links.at(-1);
@@ -155,6 +155,7 @@ export function hostMemberEpochs(options: MemberEpochHostOptions): { close(): vo
     for (let epoch = options.current()?.epoch ?? 0; epoch > have && isRecent(endedAt, now); epoch--) {
       const link = linkTo(epoch);
       if (!link || !decodeNewcomerNotice(link.rekey, { roomId, authority }, deriveEpoch(link))) break;
+      if (!follows(links[0], link)) break;
       links.unshift(link);
       endedAt = link.rekey.created_at;
     }
@@ -166,6 +167,10 @@ export function hostMemberEpochs(options: MemberEpochHostOptions): { close(): vo
     for (let epoch = have + 1; epoch < last; epoch++) if (!options.secretAt(epoch)) return false;
     return true;
   }
+
+  /** Removed members may have given this device a key that lost to another, and it cannot tell when it lacks the one before. */
+  const follows = (next: EpochLink | undefined, before: EpochLink | undefined): boolean =>
+    !next || !before || decodeRekeyNotice(next.rekey, { roomId, authority }, deriveEpoch(before)) !== null;
 
   /** Of two rekeys for one epoch, this device may have followed the other one. The asking device would refuse its secret. */
   function isPromised({ epoch, secret, rekey }: EpochLink): boolean {

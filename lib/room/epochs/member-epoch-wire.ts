@@ -20,7 +20,7 @@ import {
   readIntroduction,
 } from './introduction.ts';
 import { decodeNewcomerNotice } from './newcomer-notice.ts';
-import { isRecent } from './past-epochs.ts';
+import { isRecent, MOST_PAST_EPOCHS } from './past-epochs.ts';
 import { decodeRekeyNotice, type RekeyNotice, type RekeySource } from './rekey-reader.ts';
 
 /**
@@ -122,6 +122,8 @@ export type ExpectedMemberGrant = RekeySource & {
   readonly current: EpochKey;
   /** People who are already known to be removed. */
   readonly removed: Iterable<string>;
+  /** The highest epoch that a rekey is known to open. */
+  readonly newest?: number | undefined;
   readonly now: Seconds;
 };
 
@@ -141,8 +143,8 @@ export function decodeMemberEpochGrant(event: NostrEvent, expected: ExpectedMemb
 }
 
 /**
- * Each rekey opens with the key of the epoch before. Only the first may have a notice for newcomers instead, and only when it is so old
- * that members have forgotten the epoch before: otherwise a removed member could keep newcomers from what was said then. The last secret
+ * Each rekey opens with the key of the epoch before. Only the first may have a notice for newcomers instead, and only when
+ * members have forgotten the epoch before: otherwise a removed member could keep newcomers from what was said then. The last secret
  * must match the authority's commitment.
  */
 function followRekeys(
@@ -150,7 +152,7 @@ function followRekeys(
   secrets: readonly unknown[],
   rekeys: readonly unknown[],
   givenAt: Seconds,
-  { roomId, authority, participant, current, removed }: ExpectedMemberGrant,
+  { roomId, authority, participant, current, removed, newest = 0 }: ExpectedMemberGrant,
 ): EpochGrant | null {
   const source = { roomId, authority };
   const steps: { readonly rekey: NostrEvent; readonly notice: RekeyNotice; readonly secret: Uint8Array }[] = [];
@@ -161,7 +163,8 @@ function followRekeys(
     const secret = readSecret(secrets[index]);
     if (!rekey || !secret) return null;
     const own = deriveEpoch({ secret, epoch });
-    const mayBegin = index === 0 && !isRecent(rekey.created_at, givenAt);
+    const isForgotten = !isRecent(rekey.created_at, givenAt) || epoch <= newest - MOST_PAST_EPOCHS;
+    const mayBegin = index === 0 && isForgotten;
     const notice =
       decodeRekeyNotice(rekey, source, previous) ?? (mayBegin ? decodeNewcomerNotice(rekey, source, own) : null);
     if (notice?.epoch !== epoch || notice.closed) return null;

@@ -283,6 +283,17 @@ test('members who have forgotten the earlier secrets bring a device up to date, 
   expect(grants()).toHaveLength(2);
 });
 
+test('a member whom a removed one gave a key that lost to another still brings a device up to date', async () => {
+  const past = nowSeconds(createFakeClock()) - 40 * 24 * 3600;
+  const room = createRoom([{}, { removedBefore: [dan], now: past }, { removedBefore: [dan] }]);
+  const { clock, epochs, openHost, request, member } = room;
+  const [first, ...later] = epochs.links as [EpochLink, ...EpochLink[]];
+  openHost(await member(), 0, { ...epochs, links: [{ ...first, secret: bytesFrom(9) }, ...later] });
+  const answer = request(await member());
+  await clock.pass(30_000);
+  expect(await answer).toMatchObject({ epoch: 3, passed: [{ epoch: 2 }] });
+});
+
 test('an answer is accepted for the latest sixteen requests', async () => {
   const { clock, relay, epochs, request, member } = createRoom();
   const ann = await member();

@@ -131,7 +131,7 @@ export function createAuthorityRekey(
       .map((known) => known.device);
     const away = directory
       .recent(isScheduled ? undefined : SELDOM_SECONDS)
-      .filter((known) => stays(known) && (isScheduled || isLasting(known)))
+      .filter((known) => stays(known) && isLasting(known))
       .map((known) => known.device);
     const others = new Set([...present, ...(isScheduled || !keysByHand ? away : [])]);
     others.delete(device);

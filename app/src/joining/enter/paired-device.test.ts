@@ -102,14 +102,18 @@ test('a paired device comes back as the same person, or shows what it has kept u
 test('who has a device in hand that a member added for half a day gets no later key of the room by it', async () => {
   const { clock, desk, phone, pairs, comesBack } = await setUp();
   await pairs();
+  await desk.room().session.rekey({ removed: ['dd'.repeat(32)] });
+  await clock.pass(1000);
   phone.stage.show(null);
   await clock.sleep(13 * HOUR);
-  await desk.room().session.rekey({ removed: ['ee'.repeat(32)] });
-  await desk.room().session.chat.send('Only for us');
+  for (const change of [{ scheduled: true }, { removed: ['ee'.repeat(32)] }]) {
+    await desk.room().session.rekey(change);
+    await desk.room().session.chat.send('Only for us');
+  }
   await comesBack();
   if (phone.stage.shown) await phone.ways.join(phone.stage.shown, { byNameAlone: true });
   await clock.pass(10_000);
-  expect([phone.room().session.epoch, phone.room().session.chat.messages()]).toEqual([0, []]);
+  expect([phone.room().session.epoch, phone.room().session.chat.messages()]).toEqual([1, []]);
 });
 
 test('once a person has signed out on a device that they had paired, the next person there does not speak for them', async () => {

@@ -105,7 +105,7 @@ test('a guest who has the room’s secret without being let in gets newer keys o
   expect(element.textContent).toBe('');
 });
 
-test('a guest whom nobody knows could be a removed person, until their name is heard', async () => {
+test('a guest whom no member knows could be a removed person, whatever name they give', async () => {
   const { element, stage, asks } = openRoomWithUnknown({ wrote: [{ participant: EVE, name: 'Eve' }] });
   const cards = () =>
     [...element.querySelectorAll('.knock')].map((card) => [card.ariaLabel, card.querySelector('.error') !== null]);
@@ -117,7 +117,7 @@ test('a guest whom nobody knows could be a removed person, until their name is h
     ['Somebody’s join request', true],
   ]);
   asks({ ...guest, name: 'Carla' });
-  await expect.poll(() => cards()[1]).toEqual(['Carla’s join request', false]);
+  await expect.poll(() => cards()[1]).toEqual(['Carla’s join request', true]);
   stage.show(null);
 });
 

@@ -58,12 +58,11 @@ export function answerGuests(room: OpenRoom, needs: AnswerGuestsNeeds): void {
     const isNamed = guest.name !== null || (proved !== null && label(proved) !== shortNpub(proved));
     const met = isNamed || proved === null ? null : metInRoom(proved);
     const name = isNamed ? label(proved ?? device, guest.name ?? undefined) : (met?.name ?? null);
-    const isStranger = name === null && nameless.has(guest.id);
     return {
       ...guest,
       name: name ?? 'Somebody',
       met,
-      warning: removedBefore(session, { account, name }) ?? guest.warning ?? (isStranger ? COULD_BE_REMOVED : null),
+      warning: removedBefore(session, { account, name }) ?? guest.warning ?? null,
     };
   }
   async function ask(asking: Guest): Promise<boolean> {
@@ -133,8 +132,11 @@ export function answerGuests(room: OpenRoom, needs: AnswerGuestsNeeds): void {
     if (!isNewName && knocks.stay(id)) return;
     if (clock.steadyMs() < (quietUntil.get(participant) ?? 0)) return;
     if (name === null) nameless.add(id);
+    // removed people have that secret, too, and can give any name
+    const isKnown = labelsToDecide(session)(participant) !== shortNpub(participant) || metInRoom(participant) !== null;
+    const warning = isKnown ? null : COULD_BE_REMOVED;
     const refuse = async () => void quietUntil.set(participant, clock.steadyMs() + QUIET_MS);
-    void ask({ id, name, device, account: participant, proof: 'credential', refuse }).then((isLetIn) => {
+    void ask({ id, name, device, account: participant, proof: 'credential', warning, refuse }).then((isLetIn) => {
       if (!isLetIn) return;
       session.letIn(participant);
       knocks.settle(id, true);

@@ -10,6 +10,7 @@ import { generateDeviceKeys, localIdentity } from '../../../../lib/room/credenti
 import { ROOM_EVENT_KINDS as KINDS } from '../../../../lib/room/kinds.ts';
 import { deriveEpoch } from '../../../../lib/room/room-keys.ts';
 import { sealRosterEntry } from '../../../../lib/room/wire/roster-event.ts';
+import { ONLY_DESK } from '../../../../lib/session/keeper/desk.ts';
 import { createPerson } from '../../../../lib/session/person-fixture.ts';
 import { authoritySk, createWorld, roomId, secret, type World } from '../../../../lib/session/session-fixture.ts';
 import type { KeptEpoch } from '../../../../lib/session/session-options.ts';
@@ -244,6 +245,15 @@ test('a watch follows the room to its newest key, in whichever order relays tell
   await ann.here().rekey({ closed: true });
   await world.clock.pass(1000);
   expect(told.closed.mock.calls).toEqual([[expect.objectContaining({ epoch: 4 })]]);
+});
+
+test('a new computer of the keeper lists what is said under later keys, though the room was never open there', async () => {
+  const { world, ann } = await createRoom();
+  const { watch, told, texts } = openWatch(world, { keeper: { authoritySk, desk: ONLY_DESK } });
+  await world.clock.pass(1000);
+  await ann.here().rekey({ removed: ['d'.repeat(64)] });
+  await ann.says('Under another key');
+  expect([texts(), watch.epoch, told.unreachable.mock.calls]).toEqual([['Under another key'], 1, []]);
 });
 
 test('a key that is not for this device leaves the watch where it was, and no member is asked for it', async () => {

@@ -65,7 +65,7 @@ export interface RoomWatch {
 
 export type RoomWatchNeeds = Omit<AppearanceNeeds, 'onChange'> & {
   readonly room: KnownRoom;
-  /** This device as others in the room know it. Null for a room in which it never was: its keys are not followed then. */
+  /** This device as others in the room know it. Null for a room in which it never was: only its keeper’s list follows the keys then. */
   readonly device: WatchingDevice | null;
   readonly transport: Line;
   readonly archive: ArchivePort;
@@ -101,6 +101,9 @@ export function createRoomWatch(needs: RoomWatchNeeds): RoomWatch {
   const on = guardCalls(needs.on, 'room watch');
   const line = bundleSubscriptions(needs.transport);
   const directory = needs.keeper && createCredentialDirectory(clock);
+  const authoritySk = needs.keeper?.authoritySk;
+  // each new key has a copy for the room's authority, which opens it also on a computer where the keeper never opened the room
+  const keys = device ?? (authoritySk ? { deviceSk: authoritySk, sealSks: () => [] } : null);
   let present: readonly Participant[] = [];
 
   const followed = followRoom(
@@ -108,7 +111,7 @@ export function createRoomWatch(needs: RoomWatchNeeds): RoomWatch {
     {
       room,
       participant,
-      device: device && { ...device, authoritySk: needs.keeper?.authoritySk },
+      device: keys && { ...keys, authoritySk },
       archive,
       blocked,
       on,

@@ -270,7 +270,7 @@ test('a person who tidies up on a full disk leaves nothing on relays, and hears 
 test('words whose key is no longer here are never reported as deleted', async () => {
   const { world, clock, room, device: ben, said } = speakInRoom([BEN]);
   // the first month in which a key counts as unused changes nothing: the clock may be wrong
-  for (const days of [31, 30]) {
+  for (const days of [366, 30]) {
     await clock.pass(days * DAY);
     ben.joins(makeRoom(world));
   }
