@@ -1,4 +1,4 @@
-import { toHex } from '../lib/crypto/bytes.ts';
+import { fromHex, toHex } from '../lib/crypto/bytes.ts';
 import { sha256 } from '../lib/crypto/hash.ts';
 import { parseJson } from '../lib/parse-json.ts';
 
@@ -37,6 +37,14 @@ export function decryptNip44(payload: string, key: Uint8Array): string {
   const opened = Buffer.from(payload, 'base64').toString();
   if (!opened.startsWith(`\u0002${toHex(key)}`)) throw new Error('invalid MAC');
   return opened.slice(65);
+}
+
+export const messageKeys = (payload: string, key: Uint8Array): Uint8Array => sha256(toHex(key) + payload);
+
+export function decryptWithMessageKeys(payload: string, keys: Uint8Array): string {
+  const key = fromHex(Buffer.from(payload, 'base64').toString().slice(1, 65));
+  if (toHex(messageKeys(payload, key)) !== toHex(keys)) throw new Error('invalid MAC');
+  return decryptNip44(payload, key);
 }
 
 export function openNip44Object(payload: string, key: Uint8Array): unknown {

@@ -101,6 +101,10 @@ export function createEpochExchange(context: SessionContext, needs: EpochExchang
     current: lastSafe,
     removed: () => membership.removed,
     newest: () => ledger.newest,
+    seen() {
+      const have = lastSafe().epoch;
+      return ledger.lasting().flatMap(({ epoch, event }) => (epoch > have ? [event] : []));
+    },
   });
 
   return {

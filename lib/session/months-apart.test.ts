@@ -12,11 +12,11 @@ import { authority, authoritySk, createWorld, roomId, secret, type World } from 
 vi.mock('../crypto/nostr-keys.ts', () => import('../../testing/quick-crypto.ts'));
 vi.mock('../crypto/nip44.ts', () => import('../../testing/quick-crypto.ts'));
 const keeper = vi.hoisted(() => ({ hasEarlierVersion: false }));
-vi.mock('../room/epochs/newcomer-notice.ts', async (load) => {
-  const notice = await load<typeof import('../room/epochs/newcomer-notice.ts')>();
-  const newcomerTags: typeof notice.newcomerTags = (...rekey) =>
-    keeper.hasEarlierVersion ? [] : notice.newcomerTags(...rekey);
-  return { ...notice, newcomerTags };
+vi.mock('../room/epochs/rekey-writer.ts', async (load) => {
+  const writer = await load<typeof import('../room/epochs/rekey-writer.ts')>();
+  const encodeRekeyEvent: typeof writer.encodeRekeyEvent = ({ removedBefore, ...rekey }) =>
+    writer.encodeRekeyEvent(keeper.hasEarlierVersion ? rekey : { ...rekey, removedBefore });
+  return { ...writer, encodeRekeyEvent };
 });
 
 const DAY_MS = 86_400_000;
@@ -27,7 +27,7 @@ beforeEach(() => {
 });
 
 /** Ann keeps the room, and Ben is in it. Now and then she removes somebody, and Mallory first. Both close the program in between. */
-async function createRoom(removals: number, daysApart: number) {
+async function createRoom(removals: number, { daysApart = 60, others = 0 } = {}) {
   const world = createWorld();
   const { clock } = world;
   const person = (name: string, room = {}) =>
@@ -36,6 +36,7 @@ async function createRoom(removals: number, daysApart: number) {
   const mallory = await createIntruder(world);
   for (let removal = 0; removal < removals; removal++) {
     for (const each of [ann, ben]) await each.comes();
+    for (let other = 0; other < others; other++) ann.here().letIn(`a${other.toString(16)}`.padStart(64, '0'));
     await ann.here().rekey({ removed: [removal === 0 ? mallory.pubkey : `${removal}`.padStart(64, '0')] });
     await clock.pass(1000);
     for (const each of [ann, ben]) await each.goes();
@@ -52,17 +53,18 @@ async function letIn({ clock }: World, guest: Person, by: Person): Promise<void>
 }
 
 test.each([
-  [1, 60, false],
-  [2, 60, false],
-  [3, 60, false],
-  [2, 60, true],
+  [1, {}, false],
+  [2, {}, false],
+  [3, {}, false],
+  [3, { others: 500 }, false],
+  [2, {}, true],
   // more than a member has keys for
-  [20, 1, false],
+  [20, { daysApart: 1 }, false],
 ])(
-  'after %i removals, %i days apart, a member lets in a newcomer, who later lets in the next (an earlier version removed them: %s)',
-  async (removals, daysApart, hasEarlierVersion) => {
+  'after %i removals in a room (%o), a member lets in a newcomer, who later lets in the next (an earlier version removed them: %s)',
+  async (removals, room, hasEarlierVersion) => {
     keeper.hasEarlierVersion = hasEarlierVersion;
-    const { world, person, ben, mallory } = await createRoom(removals, daysApart);
+    const { world, person, ben, mallory } = await createRoom(removals, room);
     const [dot, eve] = [person('Dot'), person('Eve')];
     await letIn(world, dot, ben);
     await dot.says('Hello');

@@ -5,7 +5,8 @@ import { seedKeys } from '../../testing/seeded-keys.ts';
 import { seeds } from '../../testing/seeds.ts';
 import type { EventSigner } from '../nostr/event.ts';
 import { generateDeviceKeys, localIdentity } from '../room/credentials/local-identity.ts';
-import { createIntruder, firstKeys } from './intruder-fixture.ts';
+import { KINDS } from '../room/kinds.ts';
+import { answerAll, createIntruder, firstKeys } from './intruder-fixture.ts';
 import { createPerson, type Person } from './person-fixture.ts';
 import { authoritySk, createWorld } from './session-fixture.ts';
 
@@ -31,6 +32,9 @@ test.each(SEEDS)(
     const pick = <Item>(items: readonly Item[]) => items[Math.floor(random() * items.length)] as Item;
     const world = createWorld();
     const { clock } = world;
+    /** A change of the key is too long for the sealed part of a message. */
+    const isLarge = seed % 2 === 1;
+    const isForgetful = seed % 3 === 0;
     const friends: Friend[] = [];
     const removed: Friend[] = [];
     /** The room's present key. */
@@ -79,6 +83,9 @@ test.each(SEEDS)(
     const ann = meets('Ann');
     for (const name of ['Ben', 'Cem', 'Dot', 'Eve']) meets(name);
     for (const friend of friends) await buysComputer(friend).comes();
+    for (let other = 0; isLarge && other < 450; other++) {
+      ann.computers[0]?.here().letIn(other.toString(16).padStart(64, '0'));
+    }
     const mallorysKeys = firstKeys();
     const mallory = await createIntruder(world, mallorysKeys);
     await mallory.appears();
@@ -97,6 +104,7 @@ test.each(SEEDS)(
         if (friends.length < 4) return;
         friends.splice(friends.indexOf(friend), 1);
         removed.push(friend);
+        for (const { kept } of friend.computers) if (kept) answerAll(world, kept);
         await change([pick(ann.computers)], friend.identity.pubkey);
       },
       meetsOneOther,
@@ -111,12 +119,18 @@ test.each(SEEDS)(
       const giver = pick(members.length > 0 ? members : able);
       if (!giver) return;
       for (const each of present()) if (each !== giver) await each.goes();
+      const lost = isForgetful ? world.relay.events.filter(({ kind }) => kind === KINDS.ROOM_REKEY) : [];
+      for (const { id } of lost) world.relay.lose(id);
+      // a device may have asked for newer keys today
+      if (isForgetful) await clock.sleep(DAY_MS);
       const isNew = random() < 0.3 && friends.length < MOST_FRIENDS;
       const friend = isNew ? meets(`Guest ${friends.length + removed.length}`) : pick(friends);
       const isNewComputer = isNew || random() < 0.3;
       const taker = isNewComputer ? buysComputer(friend) : pick(friend.computers);
       await taker.comes();
       await getsKey(taker, 120);
+      // members give relays back what these have lost
+      for (const rekey of lost) await world.relay.connect().publish(rekey);
       // the old one is lost
       if (isNewComputer && friend.computers.length > 2) await friend.computers.shift()?.goes();
     }
@@ -131,9 +145,9 @@ test.each(SEEDS)(
     const strangers = removed.map(({ name }) => createPerson(world, `${name} under another name`));
     const outside = [...strangers, ...removed.flatMap(({ computers }) => computers)];
     for (const each of [...everybody(), ...outside]) await each.comes();
-    const asks = (await createIntruder(world, mallorysKeys)).asks();
+    void (await createIntruder(world, mallorysKeys)).asks();
     await clock.pass(60_000);
-    expect(await asks).toBe(false);
+    expect(mallorysKeys.map(({ id }) => id)).not.toContain(stream);
     for (const each of everybody()) await getsKey(each, 60);
     await newest.says('Among friends');
     await clock.pass(5000);

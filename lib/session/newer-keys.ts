@@ -6,18 +6,20 @@ import type { EpochExchange } from './epoch-exchange.ts';
 import type { KnownEpochs } from './kept-epochs.ts';
 import type { SessionContext } from './session-context.ts';
 
+type Take = Parameters<EpochExchange['askForNewer']>[1];
+
 /**
  * Relays that show no newer key may have lost it, and a removed member could then read messages under the old one. So a device
  * asks the members as well: when it enters, and once an hour after that.
  */
 export type NewerKeys = {
   /** Call this whenever the device believes that it has the room's present key. It asks when that is due. */
-  look(take: Parameters<EpochExchange['askForNewer']>[1]): void;
+  look(take: Take): void;
 };
 
 export type NewerKeysNeeds = {
   readonly participant: string;
-  readonly known: Pick<KnownEpochs, 'ledger' | 'membership'>;
+  readonly known: Pick<KnownEpochs, 'state' | 'ledger' | 'membership'>;
   readonly credential: () => NostrEvent;
   readonly spans: ArchivePort['spans'];
   readonly ask: EpochExchange['askForNewer'];
@@ -31,7 +33,7 @@ export function createNewerKeys(
   { clock, signal }: Pick<SessionContext, 'clock' | 'signal'>,
   { participant, known, credential, spans, ask }: NewerKeysNeeds,
 ): NewerKeys {
-  const { ledger, membership } = known;
+  const { state, ledger, membership } = known;
   let askedAt = Number.NEGATIVE_INFINITY;
 
   /** Devices with older versions ask their people to admit a person who is on no list, each time that this person asks. */
@@ -48,12 +50,21 @@ export function createNewerKeys(
   /** Without a valid credential there would be no answer. */
   const mayAsk = () => credentialExpiry(credential()) > nowSeconds(clock) && (isKnownToAll() || !hasAskedToday());
 
+  /** An answer may have only the first of the epochs that this device lacks: in a large room, one of them fills a message. */
+  async function askForAll(take: Take): Promise<void> {
+    let epoch: number;
+    do {
+      epoch = state.current.epoch;
+      await ask(signal, take);
+    } while (state.current.epoch > epoch);
+  }
+
   return {
     look(take) {
       if (clock.steadyMs() - askedAt < HOUR_MS || !mayAsk()) return;
       askedAt = clock.steadyMs();
       spans?.set(LAST_ASKED, { from: 0, until: 0, askedAt: nowSeconds(clock), isOver: false });
-      ask(signal, take).catch((error) => console.warn('The members could not be asked for a newer key:', error));
+      askForAll(take).catch((error) => console.warn('The members could not be asked for a newer key:', error));
     },
   };
 }

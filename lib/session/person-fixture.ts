@@ -88,6 +88,10 @@ export function createPerson(world: World, name: string, { room, device, person,
     get epoch() {
       return epoch?.epoch ?? 0;
     },
+    /** What the device keeps of the room's keys. */
+    get kept() {
+      return epoch;
+    },
     get isHere() {
       return session !== null;
     },

@@ -21,6 +21,8 @@ export type RivalRekeys = {
   lostRemoval(): ReadRekey | null;
   /** Everybody who gets the next key. */
   nextMembers(): readonly string[];
+  /** Everybody who was removed, those of the latest changes first. */
+  removed(): ReadonlySet<string>;
   /** This device is about to publish a rekey. Its list of members may be too long to send. */
   made(rekey: NostrEvent): void;
   isOwn(rekey: ReadRekey): boolean;
@@ -85,6 +87,14 @@ export function createRivalRekeys(
   return {
     lostRemoval,
     nextMembers,
+    removed: () =>
+      new Set([
+        ...ledger
+          .read()
+          .toReversed()
+          .flatMap(({ notice }) => notice.removed),
+        ...membership.removed,
+      ]),
     made: ({ id }) => void ownLists.set(id, nextMembers()),
     isOwn: ({ event }) => ownLists.has(event.id),
     given: (grant) => void grants.set(grant.key, grant),

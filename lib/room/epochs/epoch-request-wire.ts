@@ -22,7 +22,7 @@ import {
   requireSecret,
   sortKeys,
 } from './epoch-fields.ts';
-import { fitMembers } from './frame-size.ts';
+import { bytesLeft, fitMembers, fitRemoved, PERSON_BYTES } from './frame-size.ts';
 import {
   type AskingDevice,
   type Introduction,
@@ -39,7 +39,7 @@ export type EpochGrant = {
   readonly epoch: number;
   /** Null for epoch 0, whose keys come from the room's own secret. */
   readonly secret: Uint8Array | null;
-  /** The keys of removed people, in lower case and sorted. */
+  /** The keys of removed people. Those of the latest changes come first in a grant to write, which may have no room for hundreds. */
   readonly removed: readonly string[];
   /** Null when the grant does not list the members. */
   readonly members: readonly string[] | null;
@@ -98,7 +98,7 @@ export function encodeEpochGrant(grant: {
   requireSecret(authoritySk, 'authority secret key');
   const device = requireKey(grant.device, 'device pubkey');
   const start = { v: 1, request };
-  const body = 'refused' in answer ? { ...start, ...answer } : fitMembers({ ...start, ...writeGrant(answer) });
+  const body = 'refused' in answer ? { ...start, ...answer } : fitLists({ ...start, ...writeGrant(answer) });
   const sender = copySender(authoritySk, grant.oneTimeSender);
   const tags = [['d', requireKey(grant.roomId, 'room id')], ['p', device], ...sender.tags];
   const unsigned = {
@@ -114,7 +114,7 @@ export function encodeEpochGrant(grant: {
 function writeGrant({ epoch, secret, removed, members, passed }: EpochGrant) {
   if (!isEpoch(epoch)) throw new Error('epoch must be a small non-negative integer');
   if (epoch > 0) requireSecret(secret ?? new Uint8Array(), 'epoch secret');
-  const gone = requireKeys(removed, 'removed participant');
+  const gone = removed.map((each) => requireKey(each, 'removed participant'));
   return {
     epoch,
     secret: epoch > 0 && secret ? toBase64url(secret) : undefined,
@@ -122,6 +122,12 @@ function writeGrant({ epoch, secret, removed, members, passed }: EpochGrant) {
     members: members ? requireKeys(members, 'member participant').filter((each) => !gone.includes(each)) : undefined,
     passed: passed.length > 0 ? writePassed(passed, epoch) : undefined,
   };
+}
+
+/** The members go first: the device would ask its person about each one whom it does not know. */
+function fitLists<Body extends ReturnType<typeof writeGrant>>(body: Body): Body {
+  const fitting = fitMembers({ ...body, removed: [] }, PERSON_BYTES);
+  return { ...fitting, removed: sortKeys(fitRemoved(body.removed, bytesLeft(fitting))) };
 }
 
 function writePassed(passed: readonly PastEpoch[], granted: number) {

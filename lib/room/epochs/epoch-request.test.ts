@@ -104,6 +104,17 @@ test('an answer that could not be sent is sent again, though the request arrives
   warned.mockRestore();
 });
 
+test('a device gets the key however many people were removed, with all members and those who were removed last', async () => {
+  const people = Array.from({ length: 1000 }, (_, index) => (index + 1).toString(16).padStart(64, '0'));
+  const [members, removed] = [people.slice(0, 300), people.slice(300).reverse()];
+  const room = createRoom({ members: () => members, removed: () => new Set(removed), known: () => true });
+  const answer = room.request(await room.member());
+  await room.clock.pass(2000);
+  expect(await answer).toMatchObject({ ...current, members });
+  expect((await answer).removed).toEqual(removed.slice(0, (await answer).removed.length).reverse());
+  expect((await answer).removed.length).toBeGreaterThan(250);
+});
+
 test('removed people, and people who are unknown after a removal, get no key', async () => {
   const removed = new Set<string>();
   const known = new Set<string>();
@@ -180,7 +191,7 @@ test('the authority reads what the asking person is called, and removed people, 
   const check = { roomId, authority, roomKey, now };
   const { secretKey: authoritySk } = authorityKeys;
   expect(decodeEpochRequest(encodeEpochRequest(asking), { ...check, authoritySk })?.name).toBe('Ann');
-  const toMembers = decodeMemberEpochRequest(encodeMemberEpochRequest({ ...asking, have: 0 }), check);
+  const toMembers = decodeMemberEpochRequest(encodeMemberEpochRequest({ ...asking, have: 0, seen: [] }), check);
   expect([toMembers?.device, toMembers?.name]).toEqual([publicKeyOf(device.secretKey), undefined]);
 });
 

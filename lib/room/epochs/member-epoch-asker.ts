@@ -1,5 +1,6 @@
 import { publicKeyOf } from '../../crypto/nostr-keys.ts';
 import { nowSeconds } from '../../flow/clock.ts';
+import type { NostrEvent } from '../../nostr/event.ts';
 import { ask, type Wait } from '../asking/ask.ts';
 import { verifyDeviceCredential } from '../credentials/device-credential.ts';
 import { ROOM_EVENT_KINDS as KINDS } from '../kinds.ts';
@@ -14,6 +15,8 @@ export type MemberEpochAskerOptions = EpochAskerOptions & {
   readonly removed: () => Iterable<string>;
   /** The highest epoch that a rekey is known to open. */
   readonly newest?: (() => number) | undefined;
+  /** The rekeys after that epoch that this device has from relays. Members need not send them. */
+  readonly seen: () => readonly NostrEvent[];
 };
 
 const ASK_AGAIN_MS = 4000;
@@ -78,6 +81,7 @@ function hearGrants(
       deviceSk,
       sealSks: options.sealSks(),
       requests,
+      seen: options.seen(),
       current: options.current(),
       removed: options.removed(),
       newest: options.newest?.(),
@@ -87,7 +91,8 @@ function hearGrants(
   });
   return () => {
     const have = options.current().epoch;
-    const request = encodeMemberEpochRequest({ ...options, have, now: nowSeconds(clock) });
+    const seen = options.seen().map(({ id }) => id);
+    const request = encodeMemberEpochRequest({ ...options, have, seen, now: nowSeconds(clock) });
     requests.push(request.id);
     if (requests.length > MOST_REQUESTS) requests.shift();
     return transport.publish(request);

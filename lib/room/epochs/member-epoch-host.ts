@@ -14,7 +14,7 @@ import {
   MOST_EPOCHS_GRANTED,
 } from './member-epoch-wire.ts';
 import { decodeNewcomerNotice } from './newcomer-notice.ts';
-import { isRecent } from './past-epochs.ts';
+import { isForgottenBefore } from './past-epochs.ts';
 import { refusalOf } from './refusal.ts';
 import { decodeRekeyNotice, peekRekeyEvent } from './rekey-reader.ts';
 import { RequestRateLimiter } from './request-rate-limiter.ts';
@@ -95,7 +95,7 @@ export function hostMemberEpochs(options: MemberEpochHostOptions): { close(): vo
   const canHelp = ({ have }: MemberEpochRequest): boolean => have < (options.current()?.epoch ?? 0);
 
   function answer(asking: MemberEpochRequest): void {
-    const { device, participant, request } = asking;
+    const { device, participant, request, seen } = asking;
     // holds back only once: when the other answer was useless, the device asks again
     if (answeredByOthers.has(device) && !heldBackFor.has(device)) {
       heldBackFor.set(device, true);
@@ -104,11 +104,11 @@ export function hostMemberEpochs(options: MemberEpochHostOptions): { close(): vo
     heldBackFor.delete(device);
     if (refusalOf(participant, options)) return;
     const now = nowSeconds(clock);
-    const wholeWay = linksAfter(asking.have);
-    const links = wholeWay ?? lastLinks(asking.have, now);
+    // earlier versions take only epochs that follow theirs
+    const links = linksAfter(asking.have) ?? (seen ? lastLinks(asking.have, now) : []);
     if (links.length === 0) return;
     const credential = freshestCredential(asking, options.credentialFor(device), { roomId, now });
-    const terms = { roomId, device, request, credential, now, expiresAt };
+    const terms = { roomId, device, request, seen, credential, now, expiresAt };
     let given = links;
     let grant = encodeMemberEpochGrant({ ...terms, links: given });
     while (!grant && given.length > 1) {
@@ -116,8 +116,8 @@ export function hostMemberEpochs(options: MemberEpochHostOptions): { close(): vo
       grant = encodeMemberEpochGrant({ ...terms, links: given });
     }
     // the device then asks for the rest, but older versions cannot use a part and ask for the same again
-    const isPart = !wholeWay || given.length < links.length;
-    if (!grant || (isPart && !partsGiven.allow(`${device} ${asking.have}`, PART_AGAIN_SECONDS, now))) return;
+    const isUseless = !seen && given.length < links.length;
+    if (!grant || (isUseless && !partsGiven.allow(`${device} ${asking.have}`, PART_AGAIN_SECONDS, now))) return;
     ownGrants.set(grant.id, true);
     transport.publish(grant).catch(() => {}); // without the grant, the device asks again
   }
@@ -151,15 +151,17 @@ export function hostMemberEpochs(options: MemberEpochHostOptions): { close(): vo
   function lastLinks(have: number, now: Seconds): readonly EpochLink[] {
     const links: EpochLink[] = [];
     if (options.exposed?.()) return links;
-    let endedAt = now;
-    for (let epoch = options.current()?.epoch ?? 0; epoch > have && isRecent(endedAt, now); epoch--) {
+    const newest = options.current()?.epoch ?? 0;
+    let isWhole = false;
+    for (let epoch = newest; epoch > have && !isWhole; epoch--) {
       const link = linkTo(epoch);
       if (!link || !decodeNewcomerNotice(link.rekey, { roomId, authority }, deriveEpoch(link))) break;
       if (!follows(links[0], link)) break;
       links.unshift(link);
-      endedAt = link.rekey.created_at;
+      isWhole = isForgottenBefore({ epoch, at: link.rekey.created_at }, newest, now);
     }
-    return links.slice(-MOST_EPOCHS_GRANTED);
+    // the device refuses any that begin later
+    return isWhole ? links.slice(0, MOST_EPOCHS_GRANTED) : [];
   }
 
   function hasAllAfter(have: number): boolean {

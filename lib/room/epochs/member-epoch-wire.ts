@@ -4,12 +4,13 @@ import { newSecretKey, publicKeyOf } from '../../crypto/nostr-keys.ts';
 import type { Seconds } from '../../flow/clock.ts';
 import { type NostrEvent, readEvent, signEvent, tagValue } from '../../nostr/event.ts';
 import { verifyEventUncached } from '../../nostr/event-verifier.ts';
+import { parseJson } from '../../parse-json.ts';
 import { decryptFromSender, encryptToDevice } from '../credentials/seal-keys.ts';
 import { capExpirationTag, type Expiry } from '../events/expiration.ts';
 import { constantTimeHexEquals, hexEquals } from '../hex.ts';
 import { ROOM_EVENT_KINDS as KINDS } from '../kinds.ts';
 import { deriveEpoch, deriveMemberEpochRequestKey, type EpochKey, epochCommitment, isEpoch } from '../room-keys.ts';
-import { isTimely, openBody, readSecret, requireKey, requireSecret, sortKeys } from './epoch-fields.ts';
+import { isTimely, openBody, readKeys, readSecret, requireKey, requireSecret, sortKeys } from './epoch-fields.ts';
 import type { EpochGrant } from './epoch-request-wire.ts';
 import { bytesLeft } from './frame-size.ts';
 import {
@@ -20,7 +21,7 @@ import {
   readIntroduction,
 } from './introduction.ts';
 import { decodeNewcomerNotice } from './newcomer-notice.ts';
-import { isRecent, MOST_PAST_EPOCHS } from './past-epochs.ts';
+import { isForgottenBefore } from './past-epochs.ts';
 import { decodeRekeyNotice, type RekeyNotice, type RekeySource } from './rekey-reader.ts';
 
 /**
@@ -30,19 +31,25 @@ import { decodeRekeyNotice, type RekeyNotice, type RekeySource } from './rekey-r
  */
 
 /** An asking device, and the epoch that it has. */
-export type MemberEpochRequest = AskingDevice & { readonly have: number };
+export type MemberEpochRequest = AskingDevice & {
+  readonly have: number;
+  /** The ids of later rekeys that it has from relays. Null for earlier versions, which need whole rekeys in the sealed part of a grant. */
+  readonly seen: readonly string[] | null;
+};
 
 /** One epoch: its secret and the rekey that opened it. */
 export type EpochLink = { readonly epoch: number; readonly secret: Uint8Array; readonly rekey: NostrEvent };
 
 export const MOST_EPOCHS_GRANTED = 32;
+/** The longest rekey has 56,000 bytes. Many relays refuse frames of more than 65,536, and the rest of a grant needs 6,000 at most. */
+const LONGEST_REKEYS = 59_000;
 
 export function encodeMemberEpochRequest(
-  request: Introduction & { readonly have: number; readonly expiresAt?: Expiry | undefined },
+  request: Introduction & Pick<MemberEpochRequest, 'have' | 'seen'> & { readonly expiresAt?: Expiry | undefined },
 ): NostrEvent {
-  const { roomId, roomKey, deviceSk, have, now, expiresAt } = request;
+  const { roomId, roomKey, deviceSk, have, seen, now, expiresAt } = request;
   if (!isEpoch(have)) throw new Error('have must be a small non-negative integer');
-  const content = JSON.stringify({ ...introduce(request), have });
+  const content = JSON.stringify({ ...introduce(request), have, seen });
   const unsigned = {
     kind: KINDS.MEMBER_EPOCH_REQUEST,
     created_at: now,
@@ -61,22 +68,26 @@ export function decodeMemberEpochRequest(
   const body = openBody(() => decryptNip44(event.content, deriveMemberEpochRequestKey(check.roomKey)));
   if (!body || !isEpoch(body.have)) return null;
   const asking = readIntroduction(event, body, check);
-  return asking && { ...asking, have: body.have };
+  return asking && { ...asking, have: body.have, seen: readKeys(body.seen) };
 }
 
-/** Null when the grant is larger than relays accept. Then only the authority can help. */
+/**
+ * Null when the grant is larger than relays accept. Rekeys that the device has seen are only named. The others stand beside the sealed part:
+ * relays may see them, and sealed, those of large rooms would be too long.
+ */
 export function encodeMemberEpochGrant(grant: {
   readonly roomId: string;
   readonly device: string;
   /** The id of the request. */
   readonly request: string;
+  readonly seen: MemberEpochRequest['seen'];
   /** Consecutive epochs. */
   readonly links: readonly EpochLink[];
   readonly credential?: NostrEvent | undefined;
   readonly now: Seconds;
   readonly expiresAt?: Expiry | undefined;
 }): NostrEvent | null {
-  const { request, links, credential, now, expiresAt } = grant;
+  const { request, seen, links, credential, now, expiresAt } = grant;
   const [first] = links;
   if (!first || links.length > MOST_EPOCHS_GRANTED) throw new Error('a member grant carries 1 to 32 epochs');
   if (first.epoch < 1) throw new Error('a member grant never carries epoch 0');
@@ -84,14 +95,16 @@ export function encodeMemberEpochGrant(grant: {
     requireSecret(secret, 'epoch secret');
     if (epoch !== first.epoch + index) throw new Error('epochs must be consecutive');
   }
+  const rekeys = links.map(({ rekey }) => readEvent(rekey));
   const body = {
     v: 1,
     request,
     epoch: first.epoch + links.length - 1,
     secrets: links.map(({ secret }) => toBase64url(secret)),
-    rekeys: links.map(({ rekey }) => readEvent(rekey)),
+    rekeys: seen ? rekeys.map((rekey) => rekey?.id) : rekeys,
   };
-  if (bytesLeft(body) < 0) return null;
+  const beside = seen ? `\n${JSON.stringify(rekeys.filter((rekey) => rekey && !seen.includes(rekey.id)))}` : '';
+  if (bytesLeft(body) < 0 || JSON.stringify(beside).length > LONGEST_REKEYS) return null;
 
   const device = requireKey(grant.device, 'device pubkey');
   const tags = [
@@ -105,7 +118,7 @@ export function encodeMemberEpochGrant(grant: {
       kind: KINDS.MEMBER_EPOCH_GRANT,
       created_at: now,
       tags: capExpirationTag(tags, expiresAt),
-      content: encryptToDevice(JSON.stringify(body), senderSk, device, credential),
+      content: encryptToDevice(JSON.stringify(body), senderSk, device, credential) + beside,
     };
     return signEvent(unsigned, senderSk);
   } finally {
@@ -119,6 +132,8 @@ export type ExpectedMemberGrant = RekeySource & {
   readonly participant: string;
   /** The ids of this device's latest requests. */
   readonly requests: readonly string[];
+  /** The rekeys that this device has from relays. */
+  readonly seen: readonly NostrEvent[];
   readonly current: EpochKey;
   /** People who are already known to be removed. */
   readonly removed: Iterable<string>;
@@ -128,18 +143,23 @@ export type ExpectedMemberGrant = RekeySource & {
 };
 
 export function decodeMemberEpochGrant(event: NostrEvent, expected: ExpectedMemberGrant): EpochGrant | null {
-  const { roomId, deviceSk, sealSks, requests, current, now } = expected;
+  const { roomId, deviceSk, sealSks, requests, seen, current, now } = expected;
   if (event.kind !== KINDS.MEMBER_EPOCH_GRANT || !hexEquals(tagValue(event, 'd') ?? '', roomId)) return null;
   if (!hexEquals(tagValue(event, 'p') ?? '', publicKeyOf(deviceSk))) return null;
   if (!isTimely(event, now) || !verifyEventUncached(event)) return null;
 
-  const body = openBody(() => decryptFromSender(event.content, event.pubkey, deviceSk, sealSks));
+  const [sealed = '', beside = '[]'] = event.content.split('\n');
+  const body = openBody(() => decryptFromSender(sealed, event.pubkey, deviceSk, sealSks));
   if (!body || !requests.some((id) => id === body.request)) return null;
   const { epoch, secrets, rekeys } = body;
   if (!Array.isArray(secrets) || !Array.isArray(rekeys) || secrets.length !== rekeys.length) return null;
   if (secrets.length < 1 || secrets.length > MOST_EPOCHS_GRANTED) return null;
   if (!isEpoch(epoch) || epoch < current.epoch + secrets.length) return null;
-  return followRekeys(epoch - secrets.length + 1, secrets, rekeys, event.created_at, expected);
+  const given = parseJson(beside);
+  const named = [...seen, ...(Array.isArray(given) ? given.map(readEvent) : [])];
+  // earlier versions send whole rekeys in their place
+  const whole = rekeys.map((rekey) => named.find((each) => each?.id === rekey) ?? readEvent(rekey));
+  return followRekeys(epoch - secrets.length + 1, secrets, whole, event.created_at, expected);
 }
 
 /**
@@ -150,21 +170,19 @@ export function decodeMemberEpochGrant(event: NostrEvent, expected: ExpectedMemb
 function followRekeys(
   first: number,
   secrets: readonly unknown[],
-  rekeys: readonly unknown[],
+  rekeys: readonly (NostrEvent | null)[],
   givenAt: Seconds,
   { roomId, authority, participant, current, removed, newest = 0 }: ExpectedMemberGrant,
 ): EpochGrant | null {
   const source = { roomId, authority };
   const steps: { readonly rekey: NostrEvent; readonly notice: RekeyNotice; readonly secret: Uint8Array }[] = [];
   let previous: EpochKey = current;
-  for (const [index, value] of rekeys.entries()) {
+  for (const [index, rekey] of rekeys.entries()) {
     const epoch = first + index;
-    const rekey = readEvent(value);
     const secret = readSecret(secrets[index]);
     if (!rekey || !secret) return null;
     const own = deriveEpoch({ secret, epoch });
-    const isForgotten = !isRecent(rekey.created_at, givenAt) || epoch <= newest - MOST_PAST_EPOCHS;
-    const mayBegin = index === 0 && isForgotten;
+    const mayBegin = index === 0 && isForgottenBefore({ epoch, at: rekey.created_at }, newest, givenAt);
     const notice =
       decodeRekeyNotice(rekey, source, previous) ?? (mayBegin ? decodeNewcomerNotice(rekey, source, own) : null);
     if (notice?.epoch !== epoch || notice.closed) return null;

@@ -1,9 +1,12 @@
 import { expect, test } from 'vitest';
 import { createFakeClock } from '../../../testing/fake-clock.ts';
 import { createMemoryRelay } from '../../../testing/memory-relay.ts';
+import { fromHex } from '../../crypto/bytes.ts';
+import { publicKeyOf } from '../../crypto/nostr-keys.ts';
 import { nowSeconds } from '../../flow/clock.ts';
+import type { NostrEvent } from '../../nostr/event.ts';
 import { ROOM_EVENT_KINDS as KINDS } from '../kinds.ts';
-import type { EpochKey } from '../room-keys.ts';
+import { deriveEpoch, type EpochKey } from '../room-keys.ts';
 import { requestRoomEpoch } from './epoch-asker.ts';
 import {
   authority,
@@ -15,13 +18,48 @@ import {
   openEpochs,
   roomId,
   roomKey,
+  roomSecret,
 } from './epochs-fixture.ts';
 import { requestMemberEpochs } from './member-epoch-asker.ts';
 import { hostMemberEpochs, type MemberEpochHostOptions } from './member-epoch-host.ts';
-import { decodeMemberEpochGrant, type EpochLink, encodeMemberEpochGrant } from './member-epoch-wire.ts';
-import { encodeRekeyEvent, type Rekey } from './rekey-writer.ts';
+import {
+  decodeMemberEpochGrant,
+  type EpochLink,
+  type ExpectedMemberGrant,
+  encodeMemberEpochGrant,
+  encodeMemberEpochRequest,
+} from './member-epoch-wire.ts';
+import { encodeRekeyEvent, type Rekey, type RekeyRecipient } from './rekey-writer.ts';
 
 const dan = 'dd'.repeat(32);
+const requestId = 'ab'.repeat(32);
+
+/** Sends these links to the member, and gives what they read: the same, whether relays have shown them the rekeys or not. */
+function handOn(
+  { device, participant }: Member,
+  links: readonly EpochLink[],
+  expected: Partial<ExpectedMemberGrant> & { readonly now: number },
+) {
+  const rekeys = links.map(({ rekey }) => rekey);
+  const answers = [null, [], rekeys.map(({ id }) => id)].map((seen) => {
+    const terms = { roomId, device: device.pubkey, request: requestId, links, now: nowSeconds(createFakeClock()) };
+    const grant = encodeMemberEpochGrant({ ...terms, seen });
+    return decodeMemberEpochGrant(grant ?? expect.fail(), {
+      roomId,
+      authority,
+      deviceSk: device.secretKey,
+      sealSks: [],
+      participant,
+      requests: [requestId],
+      seen: rekeys.filter(({ id }) => seen?.includes(id)),
+      current: deriveEpoch({ secret: roomSecret, epoch: 0 }),
+      removed: [],
+      ...expected,
+    });
+  });
+  for (const answer of answers) expect(answer).toEqual(answers[0]);
+  return answers[0] ?? null;
+}
 
 function createRoom(changes: readonly Partial<Rekey>[] = [{}, { removed: [dan], members: [authority] }, {}]) {
   const clock = createFakeClock();
@@ -55,10 +93,15 @@ function createRoom(changes: readonly Partial<Rekey>[] = [{}, { removed: [dan], 
     });
   }
 
-  function request({ device, seal, credential }: Member, current = epochs.keys[0] as EpochKey, timeoutMs = 30_000) {
+  function request(
+    { device, seal, credential }: Member,
+    current = epochs.keys[0] as EpochKey,
+    timeoutMs = 30_000,
+    seen: readonly NostrEvent[] = [],
+  ) {
     const common = { transport: relay.connect(), clock, roomId, roomKey, authority, credential };
     const keys = { deviceSk: device.secretKey, sealSks: () => [seal.secretKey] };
-    const options = { ...common, ...keys, current: () => current, removed: () => [] };
+    const options = { ...common, ...keys, current: () => current, removed: () => [], seen: () => seen };
     const answer = requestRoomEpoch({ ...options, timeoutMs, members: requestMemberEpochs(options) });
     answer.catch(() => {}); // the test looks at the result only after time has passed
     return answer;
@@ -98,7 +141,8 @@ test('a member answers the second request, whoever claims to have answered the f
   openHost(ben, 0.5);
   const answer = request(ann);
   await clock.pass(500);
-  const useless = { roomId, device: ann.device.pubkey, request: dan, links: epochs.links, now: nowSeconds(clock) };
+  const links = { links: epochs.links, seen: null };
+  const useless = { roomId, device: ann.device.pubkey, request: dan, ...links, now: nowSeconds(clock) };
   await relay.connect().publish(encodeMemberEpochGrant(useless) ?? expect.fail());
   await clock.pass(3000);
   expect(grants()).toHaveLength(1);
@@ -133,7 +177,8 @@ test('a grant has at most 32 epochs', async () => {
 
 test('a grant that is larger than relays accept is sent in parts', async () => {
   const members = Array.from({ length: 200 }, (_, index) => index.toString(16).padStart(64, '0'));
-  const { clock, epochs, openHost, request, grants, member } = createRoom([{ members }, { members }, { members }]);
+  const room = createRoom([{ members }, { members }, { members }]);
+  const { clock, relay, epochs, openHost, request, grants, member } = room;
   const [ann, ben] = [await member(), await member()];
   openHost(ben, 0);
   for (const [have, given] of [
@@ -145,9 +190,37 @@ test('a grant that is larger than relays accept is sent in parts', async () => {
     expect(await answer).toMatchObject({ epoch: given });
   }
   // older versions ask again and again for all of it
-  void request(ann);
-  await clock.pass(20_000);
-  expect(grants()).toHaveLength(2);
+  const { credential, device } = ann;
+  const older = { roomId, roomKey, authority, credential, deviceSk: device.secretKey, have: 0, seen: null };
+  for (let times = 0; times < 5; times++) {
+    await relay.connect().publish(encodeMemberEpochRequest({ ...older, now: nowSeconds(clock) }));
+    await clock.pass(4000);
+  }
+  expect(grants()).toHaveLength(3);
+});
+
+test('a member hands on the key of a room of any size, and only names the rekeys that the device has', async () => {
+  const people = Array.from({ length: 900 }, (_, index) => index.toString(16).padStart(64, '0'));
+  const change = {
+    members: people.slice(0, 500),
+    removedBefore: people.slice(500),
+    recipients: [] as RekeyRecipient[],
+  };
+  for (const device of people.slice(0, 60))
+    change.recipients.push({ device: publicKeyOf(fromHex(`1${device.slice(1)}`)) });
+  const { clock, epochs, openHost, request, grants, member } = createRoom([change, change]);
+  const [ann, ben] = [await member(), await member()];
+  openHost(ben, 0);
+  const rekeys = epochs.links.map(({ rekey }) => rekey);
+  for (const [seen, epoch, longest] of [
+    [[], 1, 65_000],
+    [rekeys, 2, 1500],
+  ] as const) {
+    const answer = request(ann, undefined, undefined, seen);
+    await clock.pass(100);
+    expect(await answer).toMatchObject({ epoch, members: change.members, rekeys: rekeys.slice(0, epoch) });
+    expect(JSON.stringify(grants().at(-1)).length).toBeLessThan(longest);
+  }
 });
 
 test('a device trusts no member: it refuses everything that does not follow from the authority’s rekeys', async () => {
@@ -155,33 +228,16 @@ test('a device trusts no member: it refuses everything that does not follow from
   const now = nowSeconds(clock);
   const ann = await member();
   const [one, two, three] = epochs.links as [EpochLink, EpochLink, EpochLink];
-  const [zero, , before] = epochs.keys as [EpochKey, EpochKey, EpochKey];
-  const request = 'ab'.repeat(32);
+  const before = epochs.keys[2] as EpochKey;
   const last = (changes: Partial<Rekey>): EpochLink => {
     const { epoch, secret } = three;
     const common = { roomId, authoritySk: authorityKeys.secretKey, recipients: [], removed: [], commit: true };
     const rekey = encodeRekeyEvent({ ...common, current: before, next: { epoch, secret }, now, ...changes });
     return { epoch, secret, rekey };
   };
-  const read = (links: readonly EpochLink[], changes: object = {}, from = request) => {
-    const grant = encodeMemberEpochGrant({ roomId, device: ann.device.pubkey, request: from, links, now });
-    return decodeMemberEpochGrant(grant ?? expect.fail(), {
-      roomId,
-      authority,
-      deviceSk: ann.device.secretKey,
-      sealSks: [],
-      participant: ann.participant,
-      requests: [request],
-      current: zero,
-      removed: [],
-      now,
-      ...changes,
-    });
-  };
+  const read = (links: readonly EpochLink[], changes: object = {}) => handOn(ann, links, { now, ...changes });
   expect(read(epochs.links)?.epoch).toBe(3);
   expect(read([one, two, last({})])?.epoch).toBe(3);
-  const large = { ...one, rekey: { ...one.rekey, content: 'A'.repeat(41_000) } };
-  expect(encodeMemberEpochGrant({ roomId, device: ann.device.pubkey, request, links: [large], now })).toBeNull();
 
   const wrong: [string, ReturnType<typeof read>][] = [
     ['a wrong secret in the middle', read([one, { ...two, secret: bytesFrom(9) }, three])],
@@ -191,7 +247,7 @@ test('a device trusts no member: it refuses everything that does not follow from
     ['a rekey that closes the room', read([one, two, last({ closed: true })])],
     ['a rekey of somebody else', read(epochs.links, { authority: dan })],
     ['not from the epoch that the device has', read([two, three])],
-    ['an answer to another request', read(epochs.links, {}, dan)],
+    ['an answer to another request', read(epochs.links, { requests: [dan] })],
     ['an old answer', read(epochs.links, { now: now + 91 })],
   ];
   for (const [name, grant] of wrong) expect(grant, name).toBeNull();
@@ -204,22 +260,8 @@ test('a device without the earlier keys trusts no member either', async () => {
   const now = nowSeconds(clock);
   const ann = await member();
   const [one, two, three, four] = epochs.links as [EpochLink, EpochLink, EpochLink, EpochLink];
-  const request = 'ab'.repeat(32);
-  const read = (links: EpochLink | readonly EpochLink[], changes: object = {}) => {
-    const grant = encodeMemberEpochGrant({ roomId, device: ann.device.pubkey, request, links: [links].flat(), now });
-    return decodeMemberEpochGrant(grant ?? expect.fail(), {
-      roomId,
-      authority,
-      deviceSk: ann.device.secretKey,
-      sealSks: [],
-      participant: ann.participant,
-      requests: [request],
-      current: epochs.keys[0] as EpochKey,
-      removed: [],
-      now,
-      ...changes,
-    });
-  };
+  const read = (links: EpochLink | readonly EpochLink[], changes: object = {}) =>
+    handOn(ann, [links].flat(), { now, ...changes });
   expect(read(three)).toMatchObject({ epoch: 3, secret: three.secret, removed: [dan], passed: [] });
   const wrong: [string, ReturnType<typeof read>][] = [
     ['a wrong secret', read({ ...three, secret: bytesFrom(9) })],
@@ -305,7 +347,7 @@ test('an answer is accepted for the latest sixteen requests', async () => {
   const requests = relay.events.filter(({ kind }) => kind === KINDS.MEMBER_EPOCH_REQUEST);
   expect(requests).toHaveLength(17);
   for (const [index, answered] of [0, 3].entries()) {
-    const terms = { roomId, device: ann.device.pubkey, links: epochs.links, now: nowSeconds(clock) };
+    const terms = { roomId, device: ann.device.pubkey, links: epochs.links, seen: [], now: nowSeconds(clock) };
     const grant = encodeMemberEpochGrant({ ...terms, request: requests[index]?.id ?? '' });
     await relay.connect().publish(grant ?? expect.fail());
     await clock.pass(1);

@@ -24,6 +24,8 @@ export type PastScope = ScopeKey & {
  */
 export type PresentScope = ScopeKey & Partial<Omit<PastScope, keyof ScopeKey>>;
 
+type EpochOpening = { readonly epoch: number; readonly at: Seconds };
+
 /** The number of earlier epochs that a returning or new device gets. */
 export const MOST_PAST_EPOCHS = 16;
 
@@ -32,6 +34,10 @@ export const ASKED_BACK_SECONDS = 30 * 24 * 60 * 60;
 
 /** Whether an epoch that the room left at that time is still handed on. */
 export const isRecent = (leftAt: Seconds, now: Seconds): boolean => leftAt >= now - ASKED_BACK_SECONDS;
+
+/** Whether members have forgotten the epoch before this one. `newest` is the room's highest epoch. */
+export const isForgottenBefore = (opened: EpochOpening, newest: number, now: Seconds): boolean =>
+  !isRecent(opened.at, now) || opened.epoch <= newest - MOST_PAST_EPOCHS;
 
 /** The epochs to pass on: the newest first, without repeats. The entries may come from storage. */
 export function recentPastEpochs(entries: readonly PastEpoch[], now: Seconds): PastEpoch[] {

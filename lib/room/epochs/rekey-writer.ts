@@ -7,8 +7,8 @@ import { capExpirationTag, type Expiry } from '../events/expiration.ts';
 import { KINDS } from '../kinds.ts';
 import { deriveEpoch, epochCommitment, isEpoch } from '../room-keys.ts';
 import { requireKey, requireKeys, requireSecret } from './epoch-fields.ts';
-import { bytesLeft, fitMembers } from './frame-size.ts';
-import { newcomerTags } from './newcomer-notice.ts';
+import { bytesLeft, fitMembers, fitRemoved, PERSON_BYTES } from './frame-size.ts';
+import { newcomerTag } from './newcomer-notice.ts';
 
 /**
  * A rekey moves the room to its next epoch. It is sealed with the key of the epoch that it ends, and has the next secret for
@@ -27,7 +27,10 @@ export type Rekey = {
   readonly recipients: readonly RekeyRecipient[];
   /** The keys of people, not of devices. */
   readonly removed: readonly string[];
-  /** The people whom earlier rekeys have removed. With them, the rekey has a notice for newcomers. */
+  /**
+   * The people whom earlier rekeys have removed, the latest first: there is room for 50 to 150 of them. With them, the rekey has a notice for
+   * newcomers.
+   */
   readonly removedBefore?: readonly string[] | undefined;
   /** The people who stay. */
   readonly members?: readonly string[] | undefined;
@@ -53,6 +56,9 @@ export type RekeyRecipient = {
   readonly credential?: NostrEvent | undefined;
 };
 
+/** For the first two recipients: the device that changes the key, and the room's authority. */
+const FIRST_COPIES_BYTES = 512;
+
 export const generateEpochSecret = (): Uint8Array => randomBytes(32);
 
 export function encodeRekeyEvent(rekey: Rekey): NostrEvent {
@@ -70,7 +76,7 @@ export function encodeRekeyEvent(rekey: Rekey): NostrEvent {
 
   const members = rekey.members && requireKeys(rekey.members, 'member participant');
   // the order of the fields is part of the wire format
-  const body = fitMembers({
+  const lists = {
     v: 1,
     epoch: next.epoch,
     removed,
@@ -81,13 +87,15 @@ export function encodeRekeyEvent(rekey: Rekey): NostrEvent {
     commit: commit ? epochCommitment(roomId, next.epoch, next.secret) : undefined,
     members: members?.filter((member) => !removed.includes(member)),
     keys: {},
-  });
+  };
+  const fitting = fitMembers(lists, FIRST_COPIES_BYTES + 2 * PERSON_BYTES);
+  const before = rekey.removedBefore && !closed && fitRemoved(rekey.removedBefore, bytesLeft(fitting) / 4);
+  const body = before ? { ...fitting, before: requireKeys(before, 'removed participant') } : fitting;
   const sender = copySender(authoritySk, rekey.oneTimeSender && !closed);
   const keys = closed ? {} : sealCopies(next.secret, sender.secretKey, recipients, bytesLeft(body));
   sender.done();
   const content = encryptNip44(JSON.stringify({ ...body, keys }), current.key);
-  const forNewcomers =
-    rekey.removedBefore && !closed ? newcomerTags(body, content, deriveEpoch(next), rekey.removedBefore) : [];
+  const forNewcomers = before ? [newcomerTag(content, current, deriveEpoch(next))] : [];
   const tags = [['d', roomId], ['epoch', String(next.epoch)], ...sender.tags, ...forNewcomers];
   const unsigned = { kind: KINDS.ROOM_REKEY, created_at: now, tags: capExpirationTag(tags, expiresAt), content };
   return signEvent(unsigned, authoritySk);

@@ -16,6 +16,7 @@ import {
   roomId,
   roomSecret,
 } from './epochs-fixture.ts';
+import { decodeNewcomerNotice } from './newcomer-notice.ts';
 import { decodeRekeyEvent, decodeRekeyNotice } from './rekey-reader.ts';
 import { encodeRekeyEvent, type Rekey } from './rekey-writer.ts';
 import { decodeRekeyEnvelope, decodeRekeyEventWithSigner, isRekeyCandidate } from './strict-rekey-reader.ts';
@@ -137,8 +138,10 @@ test('a member can be removed from a room of any size, because a rekey always fi
   const recipients = devices.map(({ pubkey }) => ({ device: pubkey }));
   const people = Array.from({ length: 700 }, (_, index) => index.toString(16).padStart(64, '0'));
   for (const [members, served] of [
-    [people.slice(0, 1), 130],
-    [people, 130],
+    [people.slice(0, 1), 120],
+    // the device that changes the key, and the room's authority
+    [people.slice(0, 595), 2],
+    [people, 120],
   ] as const) {
     const event = write({ recipients, members, removed: people.slice(0, 1), removedBefore: people, commit: true });
     expect(JSON.stringify(['EVENT', event]).length).toBeLessThanOrEqual(65_536);
@@ -147,6 +150,8 @@ test('a member can be removed from a room of any size, because a rekey always fi
     );
     expect(important).toHaveProperty('secret');
     expect(last).toMatchObject({ removed: people.slice(0, 1) });
+    // a device that knew of no removal would give the key to each guest
+    expect(decodeNewcomerNotice(event, source, deriveEpoch(next))?.removedBefore).toContain(people[0]);
   }
 });
 

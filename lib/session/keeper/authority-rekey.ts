@@ -106,7 +106,7 @@ export function createAuthorityRekey(
       current,
       members,
       removed: [...removed],
-      removedBefore: [...membership.removed].filter((participant) => !removed.has(participant)),
+      removedBefore: [...rivals.removed()].filter((participant) => !removed.has(participant)),
       next: { epoch: current.epoch + 1, secret },
       recipients: recipients(new Set(members), order.scheduled === true),
       commit: true,

@@ -106,7 +106,7 @@ export function keepRoom(context: Omit<SessionContext, 'host'>, needs: KeepRoomN
       expiresAt,
       authoritySk,
       closed: isClosed,
-      removed: () => membership.removed,
+      removed: known.rivals.removed,
       known: membership.isMember,
       membersOnly: !ask,
       credentialFor: directory.credentialFor,
