@@ -94,15 +94,15 @@ test('files arrive with their message and open; what a server refuses goes to th
 });
 
 /** How many files this device has copies of. */
-const COPIES = `new Promise((done, failed) => {
-  const opening = indexedDB.open('quendle-kept-files-v1');
+const COPIES = `navigator.storageBuckets.open('quendle-spare').then(({ indexedDB }) => new Promise((done, failed) => {
+  const opening = indexedDB.open('quendle-spare-v1');
   opening.onerror = failed;
   opening.onsuccess = () => {
     const counting = opening.result.transaction('envelopes').objectStore('envelopes').count();
     opening.result.close();
     counting.onsuccess = () => done(counting.result);
   };
-})`;
+}))`;
 
 test('photos that their server drops stay with those who have sent or opened them, until they are retracted or the room is forgotten', async () => {
   const [ada, ann] = await Promise.all([start('ada-2'), start('ann-2')]);

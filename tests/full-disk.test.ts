@@ -1,12 +1,13 @@
 import { execFileSync } from 'node:child_process';
 import { closeSync, openSync, writeSync } from 'node:fs';
-import { mkdtemp, rm } from 'node:fs/promises';
+import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { atBoards } from '../testing/boards-frame.ts';
+import { startFiles } from '../testing/files.ts';
 import { startPerson } from '../testing/person.ts';
-import { startRelay } from '../testing/relay.ts';
+import { startPublicRelay, startRelay } from '../testing/relay.ts';
 import { isCopied } from '../testing/second-copy.ts';
 
 const MEGABYTE = 2 ** 20;
@@ -93,6 +94,38 @@ test('a full disk takes no room, no draft and no message', async ({ skip }) => {
   await last.clicks('Boats');
   for (const text of ['The blue one leaks', 'Then we take', 'the red one']) await last.sees(text);
   await last.close();
+});
+
+test('on a full disk, copies of files make way for what people say', async ({ skip }) => {
+  const disk = (await smallDisk()) ?? skip('This system lets nobody mount a small disk.');
+  onTestFinished(disk.remove);
+  const [relay, files] = await Promise.all([startPublicRelay(), startFiles({})]);
+  onTestFinished(() => void Promise.all([relay.close(), files.close()]));
+  const start = () => startPerson({ relay: relay.url, files: [files.url], profile: join(disk.folder, 'profile') });
+  const ada = await start();
+  await ada.startsRoom('Ada', 'Boats');
+  await ada.sees('Nothing has been said here yet');
+  const { send } = ada.shell.page();
+  const { result } = await send('Runtime.evaluate', { expression: `document.querySelector('input[type=file]')` });
+  const report = join(disk.folder, 'report.txt');
+  await writeFile(report, 'All is well. '.repeat(MEGABYTE));
+  await send('DOM.setFileInputFiles', { objectId: result.objectId ?? '', files: [report] });
+  await ada.write('The report');
+  await ada.sees('The report');
+
+  disk.fill();
+  for (const text of ['The blue one leaks', 'Then we take the red one']) {
+    await ada.write(text);
+    await ada.sees(text);
+  }
+  await isCopied(ada);
+  expect(await ada.screen()).not.toContain(NO_SPACE);
+  process.kill((await ada.shell.engine()) as number, 'SIGKILL');
+  await ada.ended;
+  const again = await start();
+  await again.clicks('Boats');
+  for (const text of ['The report', 'The blue one leaks', 'Then we take the red one']) await again.sees(text);
+  await again.close();
 });
 
 test('a board says that the disk is full, and keeps what was written until there is space', async ({ skip }) => {

@@ -17,7 +17,7 @@ export const allowedPermissions = [
   'notifications',
   'clipboardSanitizedWrite',
   'speakerSelection',
-  // Without it the engine may delete the keys of rooms when the disk runs low.
+  // The page is told that its storage lasts. A setting of the engine makes it so (`FIRST_PREFERENCES`).
   'durableStorage',
   // Every website has this one: the screen stays on during a call.
   'wakeLockScreen',

@@ -1,14 +1,17 @@
-import { expect, test } from 'vitest';
+import { unwrap } from 'idb';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { createFakeClock } from '../../testing/fake-clock.ts';
+import { openDatabase } from '../storage/open-database.ts';
 import { createKeptFileStore } from './kept-files.ts';
 
 let stores = 0;
 
 /** A device that has room for 100 bytes of files. */
-function createDevice(quota = 3340) {
+function createDevice(quota = 1000, isPromised = true) {
   const clock = createFakeClock();
   const databaseName = `kept-files-${stores++}`;
-  const start = () => createKeptFileStore({ clock, databaseName, quota: async () => quota });
+  const storage = { estimate: async () => ({ quota, usage: quota }), persisted: async () => isPromised };
+  const start = () => createKeptFileStore({ clock, databaseName, storage });
   return { clock, start };
 }
 
@@ -16,7 +19,7 @@ test('files outlast the program, and the one that was not opened for the longest
   const { clock, start } = createDevice();
   const first = start().of('room');
   for (const [hash, size] of [
-    ['film', 101],
+    ['film', 51],
     ['tea', 40],
     ['garden', 40],
   ] as const) {
@@ -51,9 +54,18 @@ test('a forgotten place leaves nothing, not even a file that was still being wri
   expect(await left()).toEqual([]);
 });
 
-test('copies stay far below the twentieth of a disk at which a full one costs the person their keys', async () => {
+test('a member who names the photo of another in a message of their own can take back only that', async () => {
+  const room = createDevice().start().of('room');
+  await room.keep('photo', new Blob(['photo']), 'ann');
+  await room.forget('photo', 'mallory');
+  expect((await room.get('photo'))?.size).toBe(5);
+  await room.forget('photo', 'ann');
+  expect(await room.get('photo')).toBeNull();
+});
+
+test('copies stay far below the twentieth of a disk at which a full one can cost the person their keys', async () => {
   const disk = 10_000;
-  const room = createDevice(disk).start().of('room');
+  const room = createDevice(disk, false).start().of('room');
   const photos = Array.from({ length: 100 }, (_, index) => `photo ${index}`);
   for (const photo of photos) await room.keep(photo, new Blob([photo.padEnd(10)]));
   const kept = await Promise.all(photos.map(room.get));
@@ -61,4 +73,27 @@ test('copies stay far below the twentieth of a disk at which a full one costs th
   expect(total).toBeGreaterThan(disk / 50);
   // messages, boards and what is on its way need space as well
   expect(total).toBeLessThan(disk / 25);
+});
+
+test('on a full disk, files make way for keys and messages', async () => {
+  const storage = { estimate: async () => ({ quota: 1000 }), persisted: async () => true };
+  const room = createKeptFileStore({ clock: createFakeClock(), storage }).of('room');
+  const full = new DOMException('The disk is full', 'QuotaExceededError');
+  const keep = () => room.keep('photo', new Blob(['photo']));
+  const openKeys = () => openDatabase('keys', 1, { upgrade: (fresh) => void fresh.createObjectStore('keys') });
+
+  await keep();
+  const opening = vi.spyOn(indexedDB, 'open').mockImplementationOnce(() => {
+    throw full;
+  });
+  onTestFinished(() => opening.mockRestore());
+  const keys = await openKeys();
+  expect(await room.get('photo')).toBeNull();
+
+  await keep();
+  expect(await room.get('photo')).not.toBeNull();
+  const turn = unwrap(keys).transaction('keys', 'readwrite');
+  Object.defineProperty(turn, 'error', { value: full });
+  turn.abort();
+  await expect.poll(() => room.get('photo')).toBeNull();
 });

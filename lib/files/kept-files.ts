@@ -1,7 +1,7 @@
 import type { DBSchema } from 'idb';
 import type { Clock } from '../flow/clock.ts';
 import { createTurns } from '../flow/turns.ts';
-import { databaseConnection } from '../storage/database-connection.ts';
+import { removeSpareDatabase, spareConnection } from '../storage/spare-database.ts';
 
 /**
  * The files of one room or board that this device has sent or opened, sealed as they lie on file servers. Many servers drop what was not
@@ -10,9 +10,13 @@ import { databaseConnection } from '../storage/database-connection.ts';
 export type KeptFiles = {
   /** Null for a file that is not here. Never rejects. */
   get(hash: string): Promise<Blob | null>;
-  /** The files that were not opened for the longest time make room for it. Never rejects: the file lies on its server, too. */
-  keep(hash: string, envelope: Blob): Promise<void>;
-  forget(hash: string): Promise<void>;
+  /**
+   * The files that were not opened for the longest time make room for it. Never rejects: the file lies on its server, too. `sender` is the one
+   * who may have it forgotten.
+   */
+  keep(hash: string, envelope: Blob, sender?: string): Promise<void>;
+  /** Does nothing when the file came from another sender: any member can name it in a message of their own, and take that back. */
+  forget(hash: string, sender?: string): Promise<void>;
 };
 
 export type KeptFileStore = {
@@ -24,8 +28,7 @@ export type KeptFileStore = {
 
 export type KeptFileNeeds = {
   readonly clock: Pick<Clock, 'nowMs'>;
-  /** The bytes that the engine grants to all that the program keeps. */
-  readonly quota?: () => Promise<number>;
+  readonly storage?: Pick<StorageManager, 'estimate' | 'persisted'>;
   readonly databaseName?: string;
 };
 
@@ -33,85 +36,107 @@ export type KeptFileNeeds = {
 interface Schema extends DBSchema {
   /** A file is written once, because it may have 256 megabytes. */
   envelopes: { key: string[]; value: Blob };
-  openings: { key: string[]; value: { readonly size: number; readonly openedAt: number } };
+  openings: { key: string[]; value: Opening };
 }
+
+type Opening = { readonly size: number; readonly openedAt: number; readonly sender?: string | undefined };
 
 const STORES = ['envelopes', 'openings'] as const;
 
 /** A longer film would keep the line busy for minutes, and the person would not know why. */
 export const MOST_GIVEN_BACK_BYTES = 64 * 1024 ** 2;
 
+/** From a disk that is nearly full, Chromium removes all files at once when the program has a twentieth of it. Few disks are below 32 GB. */
 const MOST_BYTES = 1024 ** 3;
-/**
- * On a full disk, Chromium removes all that the program has kept, with the keys to its rooms, when that is a twentieth of the disk or more.
- * It grants as many bytes as the disk has, and 10 GB at most.
- */
-const MOST_OF_QUOTA = 0.03;
+/** Engines grant as many bytes as the disk has, and some 10 GB at most. */
+const MOST_OF_QUOTA = 0.1;
+/** Where the engine has not promised that storage lasts, the keys to rooms would go with the files. */
+const MOST_WITHOUT_PROMISE = 0.03;
+/** So that the next files find room as well. */
+const LEFT_WHEN_CROWDED = 0.9;
 
-const engineQuota = async () => (await navigator.storage.estimate()).quota ?? 0;
-
-export function createKeptFileStore({
-  clock,
-  quota = engineQuota,
-  databaseName = 'quendle-kept-files-v1',
-}: KeptFileNeeds): KeptFileStore {
-  const connect = databaseConnection<Schema>(databaseName, 1, (fresh) => {
+export function createKeptFileStore({ clock, databaseName, ...needs }: KeptFileNeeds): KeptFileStore {
+  const connect = spareConnection<Schema>((fresh) => {
     for (const store of STORES) fresh.createObjectStore(store);
-  });
+  }, databaseName);
   /** So that nothing is left of a room that is forgotten while one of its files is being written. */
   const inTurn = createTurns();
 
   async function begin() {
     const turn = (await connect()).transaction(STORES, 'readwrite');
+    // a request that fails says so by itself
+    turn.done.catch(() => {});
     return { turn, envelopes: turn.objectStore('envelopes'), openings: turn.objectStore('openings') };
   }
 
-  async function write(key: string[], envelope: Blob): Promise<void> {
-    const most = Math.min(MOST_BYTES, (await quota()) * MOST_OF_QUOTA);
-    if (envelope.size > most) return;
+  async function write(key: string[], envelope: Blob, sender?: string): Promise<void> {
+    const { storage = navigator.storage } = needs;
+    const [{ quota = 0, usage = 0 }, isPromised] = await Promise.all([storage.estimate(), storage.persisted()]);
+    const most = Math.min(MOST_BYTES, quota * (isPromised ? MOST_OF_QUOTA : MOST_WITHOUT_PROMISE));
+    // one film must not take the place of all photos
+    if (envelope.size > most / 2) return;
     const { turn, envelopes, openings } = await begin();
-    const [keys, kept] = await Promise.all([openings.getAllKeys(), openings.getAll()]);
-    const oldestFirst = kept.map((file, index) => ({ ...file, key: keys[index] as string[] }));
-    oldestFirst.sort((a, b) => a.openedAt - b.openedAt);
     const changes: Promise<unknown>[] = [turn.done];
-    let total = kept.reduce((sum, { size }) => sum + size, envelope.size);
-    for (const file of oldestFirst) {
-      if (total <= most) break;
-      changes.push(envelopes.delete(file.key), openings.delete(file.key));
-      total -= file.size;
+    // to look at thousands of files takes a while, in which the message of this one waits
+    if (usage + envelope.size > most) {
+      const [keys, kept] = await Promise.all([openings.getAllKeys(), openings.getAll()]);
+      const oldestFirst = kept.map((file, index) => ({ ...file, key: keys[index] as string[] }));
+      oldestFirst.sort((a, b) => a.openedAt - b.openedAt);
+      let total = kept.reduce((sum, { size }) => sum + size, envelope.size);
+      for (const file of oldestFirst) {
+        if (total <= most * LEFT_WHEN_CROWDED) break;
+        changes.push(envelopes.delete(file.key), openings.delete(file.key));
+        total -= file.size;
+      }
     }
-    changes.push(envelopes.put(envelope, key), openings.put({ size: envelope.size, openedAt: clock.nowMs() }, key));
+    changes.push(
+      envelopes.put(envelope, key),
+      openings.put({ size: envelope.size, openedAt: clock.nowMs(), sender }, key),
+    );
     await Promise.all(changes);
   }
 
-  const forget = (...place: readonly string[]) =>
-    inTurn(async () => {
-      const { turn, envelopes, openings } = await begin();
-      const all = IDBKeyRange.bound([...place], [...place, []]);
-      await Promise.all([envelopes.delete(all), openings.delete(all), turn.done]);
-    });
+  /** A full disk does not take the removal of one file, and what people have taken back must not stay: then all files go. */
+  const remove = (work: () => Promise<void>) => inTurn(() => work().catch(removeSpareDatabase));
+
+  async function noteOpening(key: string[]): Promise<void> {
+    const { turn, openings } = await begin();
+    const known = await openings.get(key);
+    await Promise.all([known && openings.put({ ...known, openedAt: clock.nowMs() }, key), turn.done]);
+  }
 
   return {
     of: (...place) => ({
       async get(hash) {
+        const key = [...place, hash];
         try {
-          const key = [...place, hash];
-          const { turn, envelopes, openings } = await begin();
-          const envelope = await envelopes.get(key);
-          const opening = envelope && openings.put({ size: envelope.size, openedAt: clock.nowMs() }, key);
-          await Promise.all([opening, turn.done]);
+          const { store, done } = (await connect()).transaction('envelopes');
+          const [envelope] = await Promise.all([store.get(key), done]);
+          // a full disk still gives what it has
+          if (envelope) noteOpening(key).catch(() => {});
           return envelope ?? null;
         } catch (error) {
           console.warn('The copy of a file could not be read:', error);
           return null;
         }
       },
-      keep: (hash, envelope) =>
-        inTurn(() => write([...place, hash], envelope)).catch((error) =>
+      keep: (hash, envelope, sender) =>
+        inTurn(() => write([...place, hash], envelope, sender)).catch((error) =>
           console.warn('A file is not kept on this device:', error),
         ),
-      forget: (hash) => forget(...place, hash),
+      forget: (hash, sender) =>
+        remove(async () => {
+          const key = [...place, hash];
+          const { turn, envelopes, openings } = await begin();
+          const isSenders = (await openings.get(key))?.sender === sender;
+          await Promise.all([isSenders && envelopes.delete(key), isSenders && openings.delete(key), turn.done]);
+        }),
     }),
-    forget,
+    forget: (...place) =>
+      remove(async () => {
+        const { turn, envelopes, openings } = await begin();
+        const all = IDBKeyRange.bound([...place], [...place, []]);
+        await Promise.all([envelopes.delete(all), openings.delete(all), turn.done]);
+      }),
   };
 }

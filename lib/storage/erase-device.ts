@@ -9,6 +9,7 @@ import {
   type KeptRecords,
   markForgetting,
 } from './forget-records.ts';
+import { removeSpareDatabase } from './spare-database.ts';
 import { STORE_KEY_DATABASE } from './store-key.ts';
 
 export function isBeingForgotten(): boolean {
@@ -50,6 +51,8 @@ const LONGEST_WAIT_MS = 8000;
 export async function eraseDevice(clock: Clock): Promise<readonly string[]> {
   const records = keptRecords(clock);
   try {
+    // engines do not list it with the others
+    await removeSpareDatabase();
     if (await isForgottenAlready(records)) {
       localStorage.clear();
       return [];

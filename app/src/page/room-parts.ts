@@ -23,6 +23,7 @@ import { roomFacts, roomMove } from '../room/facts/room-parts.ts';
 import { followOwnName } from '../room/people/own-appearance.ts';
 import { ownProfile, roomPhotos } from '../room/people/room-parts.ts';
 import { aroundBoard, aroundCall } from '../room/room-parts.ts';
+import { askForLastingStorage } from '../rooms/lasting-storage.ts';
 import { placeOfRoom } from '../rooms/room-parts.ts';
 import { roomTasks, tasksFromElsewhere } from '../tasks/room-parts.ts';
 
@@ -31,6 +32,7 @@ export const ROOM_PARTS: readonly Part<OpenRoom>[] = [
   roomEnding,
   endRoom,
   placeOfRoom,
+  askForLastingStorage,
   tellOfPass,
   tellCutOff,
   tellOfRoute,

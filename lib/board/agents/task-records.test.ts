@@ -9,7 +9,8 @@ test('a person who removes their boards leaves nothing there of their files, or 
   const records = [ann, ben].map((person) => taskRecords(person, 'room'));
   for (const each of records) await each.write(new Map([['task', 'Sow the beans']]));
   const clock = createFakeClock();
-  const files = createKeptFileStore({ clock, quota: async () => 10 ** 9 });
+  const storage = { estimate: async () => ({ quota: 10 ** 9 }), persisted: async () => true };
+  const files = createKeptFileStore({ clock, storage });
   const photos = [ann, ben].map((person) => files.of(person, 'board'));
   for (const each of photos) await each.keep('photo', new Blob(['photo']));
   await createBoardsAtSignOut(clock).remove(ann);

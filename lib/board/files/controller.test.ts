@@ -54,6 +54,18 @@ test('a file that was sent or opened here opens again when its servers have drop
   await expect.poll(read).toBe('tea.png');
 });
 
+test('a file that stands on the board twice stays here when a member takes one of them off', async () => {
+  const ann = await createFilesDevice({});
+  const { files, card, rows } = await ann.start();
+  const sealed = await sealAttachment(photo());
+  for (const id of ['one', 'other']) await files.share({ id, cardId: ann.cardId, ...sealed });
+  await untilNothingWaits(ann);
+  await expect.poll(rows).toHaveLength(2);
+  ann.servers[0]?.blobs.clear();
+  await files.remove(card(), 'one');
+  expect(await (await files.read(card(), 'other'))?.text()).toBe('tea.png');
+});
+
 test('a server that calls each file gone gets a file back once, however often a member opens it', async () => {
   const ann = await createFilesDevice({
     refuse: (method, path) => (method === 'HEAD' && path !== '/upload' ? 404 : undefined),

@@ -217,7 +217,9 @@ export function createAttachmentController(needs: AttachmentControllerNeeds): At
       const text = `removed ${attached.name || 'a file'}`.slice(0, LONGEST_ACTIVITY_TEXT);
       const note = { authorPubkey: person, recordId: card.id, text };
       await session.dispatch({ type: 'removeAttachment', recordId: card.id, id }, note);
-      if (attached) await kept.forget(attached.hash).catch((error) => console.warn('boards: a copy stays:', error));
+      const left = session.snapshot().records.flatMap((each) => each.attachments);
+      if (left.some(({ hash }) => hash === attached.hash)) return 'taken-off';
+      await kept.forget(attached.hash).catch((error) => console.warn('boards: a copy stays:', error));
       return 'taken-off';
     },
     async read(card, id, signal) {

@@ -37,7 +37,7 @@ export async function createFilesDevice(...options: readonly FilesOptions[]) {
   const keptFiles = createKeptFileStore({
     clock,
     databaseName: `kept-files-${devices++}`,
-    quota: async () => 10 ** 12,
+    storage: { estimate: async () => ({ quota: 10 ** 12 }), persisted: async () => true },
   });
   const first = await device.open();
   const { id: status = '' } = await first.dispatch({ type: 'addColumn', name: 'To do' });

@@ -127,7 +127,13 @@ export class Message extends Component<MessageProps, MessageState> {
         <div class="bubble" title={retracted ? RETRACTED : undefined}>
           {row.quote && <QuoteBlock quote={row.quote} jumpTo={actions.jumpTo} />}
           {row.attachments.map((attachment) => (
-            <AttachmentBlock key={attachment.sha256} attachment={attachment} sender={name} receive={actions.receive} />
+            <AttachmentBlock
+              key={attachment.sha256}
+              attachment={attachment}
+              sender={name}
+              participant={row.participant}
+              receive={actions.receive}
+            />
           ))}
           <div class="said" dir="auto">
             {retracted ? (

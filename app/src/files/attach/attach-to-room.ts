@@ -86,7 +86,7 @@ export function createAttachToRoom({ store, clock, fileServers, window, ...needs
 
   function createUploads(room: OpenRoom, { storage, holds }: GroupFiles): UploadFile {
     const { page, session, transport } = room;
-    const { roomId } = session;
+    const { roomId, participant } = session;
     const { records } = room.person;
     const needsOfBoth = {
       // what cleans files is large, and most messages have none
@@ -99,7 +99,7 @@ export function createAttachToRoom({ store, clock, fileServers, window, ...needs
       ...needsOfBoth,
       clock,
       ...leaveOf(room, storage),
-      keep: page.keptFiles.of(roomId).keep,
+      keep: (sha256, envelope) => page.keptFiles.of(roomId).keep(sha256, envelope, participant),
       publish: room.access?.policy?.quiet ? null : (event) => transport.publish(event),
     });
     const toGroup = storage && createGroupUpload({ ...needsOfBoth, roomId, storage, holds });

@@ -4,8 +4,8 @@ import { type FileLabel, fileFamilyLabel } from '../../../../lib/files/file-labe
 import { sanitiseFileName } from '../../../../lib/files/file-names.ts';
 import { FileHead } from '../../../../lib/ui/file-head.tsx';
 import { formatFileSize } from '../file-size.ts';
-import type { ReceivedFile, ReceivedFileState } from './received-file.ts';
-import type { ReceiveFile, SentFile } from './received-files.ts';
+import type { ReceivedFile, ReceivedFileState, SentFile } from './received-file.ts';
+import type { ReceiveFile } from './received-files.ts';
 import type { ShownPicture } from './shown-picture.ts';
 
 type BlockProps = SentFile & { readonly receive: ReceiveFile };
@@ -106,7 +106,7 @@ function Picture({ name, picture: { address, size }, view }: PictureProps) {
   );
 }
 
-const sentIn = ({ attachment, sender }: SentFile): SentFile => ({ attachment, sender });
+const sentIn = ({ attachment, sender, participant }: SentFile): SentFile => ({ attachment, sender, participant });
 
 function headOf(attachment: AttachmentRef, state: ReceivedFileState) {
   if (state.at === 'open') {

@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import type { ChatMessage } from '../../../../lib/chat/message.ts';
+import type { KeptFiles } from '../../../../lib/files/kept-files.ts';
 import { forgetRetracted } from './forget-retracted.ts';
 
 const say = (participant: string, id: string, more: Partial<ChatMessage> = {}) =>
@@ -10,18 +11,18 @@ const files = (...hashes: readonly string[]) => ({
 });
 
 test('what people take back leaves this device, also when the message itself comes later, and nothing else does', () => {
-  const forget = vi.fn(async () => {});
+  const forget = vi.fn<KeptFiles['forget']>(async () => {});
   const heard = forgetRetracted({ forget });
-  const forgotten = () => forget.mock.calls.flat().splice(0);
+  const forgotten = () => forget.mock.calls.map((call) => call.join(' of '));
   const photos = say('ann', 'photos', files('garden', 'tea'));
   const film = say('ann', 'film', files('trip'));
   const corrected = say('ann', 'corrected', { replaces: 'photos', ...files('garden') });
   const retracted = say('ann', 'retracted', { retracts: 'film' });
 
   heard([photos, say('ben', 'not his', { retracts: 'photos' }), corrected, retracted]);
-  expect(forgotten()).toEqual(['tea']);
+  expect(forgotten()).toEqual(['tea of ann']);
   heard([film, photos, corrected, retracted]);
-  expect(forgotten()).toEqual(['tea', 'trip']);
+  expect(forgotten()).toEqual(['tea of ann', 'trip of ann']);
   heard([film, photos, corrected, retracted, say('ben', 'thanks')]);
   expect(forget).toHaveBeenCalledTimes(2);
 });
@@ -34,11 +35,11 @@ test.each<[string, readonly Partial<ChatMessage>[], readonly string[]]>([
   ],
   ['a file that was taken out and put back stays', [files(), files('tea')], []],
 ])('%s', (_, changes, gone) => {
-  const forget = vi.fn(async () => {});
+  const forget = vi.fn<KeptFiles['forget']>(async () => {});
   const later = changes.map((change, index) =>
     say('ann', `change ${index}`, 'retracts' in change ? change : { replaces: 'photos', ...change }),
   );
   const photos = say('ann', 'photos', files('tea'));
   forgetRetracted({ forget })([photos, ...later]);
-  expect([...new Set(forget.mock.calls.flat())]).toEqual(gone);
+  expect([...new Set(forget.mock.calls.map(([hash]) => hash))]).toEqual(gone);
 });

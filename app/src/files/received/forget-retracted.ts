@@ -21,7 +21,9 @@ export function forgetRetracted(kept: Pick<KeptFiles, 'forget'>): (messages: rea
       const stay = new Set(isRetracted ? [] : hashesOf(versions.at(-1)));
       for (const sha256 of new Set(versions.flatMap(hashesOf))) {
         if (stay.has(sha256)) continue;
-        kept.forget(sha256).catch((error) => console.warn('The copy of a file could not be removed:', error));
+        kept
+          .forget(sha256, participant)
+          .catch((error) => console.warn('The copy of a file could not be removed:', error));
       }
     }
   };

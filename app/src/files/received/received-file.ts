@@ -13,6 +13,14 @@ import { attachmentOpenErrorText } from './open-error.ts';
 import type { DecodePicture, ShownPicture } from './shown-picture.ts';
 import type { AttachmentViewer, OpenedAttachment } from './viewer.ts';
 
+export type SentFile = {
+  readonly attachment: AttachmentRef;
+  /** As people read it. */
+  readonly sender: string;
+  /** The key by which the sender is in the room, where that is known. */
+  readonly participant?: string | undefined;
+};
+
 export type ReceivedFileNeeds = {
   readonly fetch: typeof fetch;
   /** Fetches a file from one of the group's own computers; null for a file that lies elsewhere. */
@@ -103,7 +111,7 @@ export function createReceivedFile(
     copy,
     ownServer,
   }: ReceivedFileNeeds,
-  { attachment, sender }: { readonly attachment: AttachmentRef; readonly sender: string },
+  { attachment, sender, participant }: SentFile,
   onChange: () => void,
 ): ReceivedFile {
   const gone = isRetired(attachment.url) ? `This file is no longer on ${hostOf(attachment.url)}.` : null;
@@ -137,7 +145,7 @@ export function createReceivedFile(
       signal,
       onProgress: (bytes, length) => goOn(signal, { done: length && bytes / length }),
     });
-    void kept.keep(sha256, fetched.envelope);
+    void kept.keep(sha256, fetched.envelope, participant);
     return fetched;
   }
 

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
-import type { ReceivedFile, ReceivedFileState } from './received-file.ts';
-import { createReceivedFiles, type SentFile } from './received-files.ts';
+import type { ReceivedFile, ReceivedFileState, SentFile } from './received-file.ts';
+import { createReceivedFiles } from './received-files.ts';
 
 const sent = (name: string): SentFile => ({
   sender: 'Ann',

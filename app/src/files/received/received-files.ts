@@ -1,8 +1,5 @@
-import type { AttachmentRef } from '../../../../lib/chat/attachments.ts';
 import { createListeners, type Listeners } from '../../../../lib/flow/listeners.ts';
-import type { ReceivedFile } from './received-file.ts';
-
-export type SentFile = { readonly attachment: AttachmentRef; readonly sender: string };
+import type { ReceivedFile, SentFile } from './received-file.ts';
 
 /** Gives a file its life on screen, and hears of its changes until it leaves. */
 export type ReceiveFile = (sent: SentFile, onChange: () => void) => ShownFile;
@@ -25,7 +22,7 @@ export function createReceivedFiles(create: (sent: SentFile, onChange: () => voi
   }
 
   const receive: ReceiveFile = (sent, onChange) => {
-    const name = JSON.stringify([sent.sender, sent.attachment]);
+    const name = JSON.stringify([sent.sender, sent.participant, sent.attachment]);
     const { file, listeners } = take(name, sent);
     const stopListening = listeners.add(onChange);
     return {

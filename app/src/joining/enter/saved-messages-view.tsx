@@ -43,7 +43,13 @@ const SavedMessage = ({ row, group, receive }: SavedMessageProps) => (
     <Sender row={row} continues={group.continues} />
     <div class="bubble">
       {row.attachments.map((attachment) => (
-        <AttachmentBlock key={attachment.sha256} attachment={attachment} sender={row.name} receive={receive} />
+        <AttachmentBlock
+          key={attachment.sha256}
+          attachment={attachment}
+          sender={row.name}
+          participant={row.participant}
+          receive={receive}
+        />
       ))}
       <div class="said" dir="auto">
         {(row.retracted || row.text) && (

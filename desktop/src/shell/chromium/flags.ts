@@ -99,6 +99,7 @@ export const FIRST_PREFERENCES = {
   credentials_enable_service: false,
   history: { saving_disabled: true },
   autofill: { profile_enabled: false, credit_card_enabled: false },
-  // windows that the page writes itself may open late, and several at a time
-  profile: { default_content_setting_values: { popups: 1 } },
+  // Windows that the page writes itself may open late, and several at a time. What is granted over the pipe (`permissions.ts`) lets the page
+  // believe that its storage lasts, and only this setting keeps the engine from removing it, keys and all, from a full disk.
+  profile: { default_content_setting_values: { popups: 1, durable_storage: 1 } },
 };

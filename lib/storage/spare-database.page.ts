@@ -1,0 +1,33 @@
+import type { DBSchema } from 'idb';
+import { expect, test } from 'vitest';
+import { systemClock } from '../flow/clock.ts';
+import { eraseDevice } from './erase-device.ts';
+import { removeSpareDatabase, spareConnection } from './spare-database.ts';
+
+interface Schema extends DBSchema {
+  photos: { key: string; value: string };
+}
+
+const openWindow = () => spareConnection<Schema>((fresh) => void fresh.createObjectStore('photos'));
+
+test.each([
+  ['a full disk', removeSpareDatabase],
+  ['a browser that forgets', () => eraseDevice(systemClock)],
+])(
+  'what people can do without makes way for %s while windows have it open, and can be kept there again',
+  async (_, remove) => {
+    const [first, second] = [openWindow(), openWindow()];
+    async function photosIn(connect: typeof first): Promise<readonly string[]> {
+      const { store, done } = (await connect()).transaction('photos');
+      return (await Promise.all([store.getAll(), done]))[0];
+    }
+    const photos = () => Promise.all([first, second].map(photosIn));
+    await (await first()).put('photos', 'tea', 'tea');
+    expect(await photos()).toEqual([['tea'], ['tea']]);
+    await remove();
+    await expect.poll(() => photos().catch((error) => error.name)).toEqual([[], []]);
+    await (await second()).put('photos', 'garden', 'garden');
+    expect(await photos()).toEqual([['garden'], ['garden']]);
+    await removeSpareDatabase();
+  },
+);
