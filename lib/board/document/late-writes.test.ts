@@ -1,39 +1,14 @@
-import { createEncoder, toUint8Array, writeUint8Array, writeVarUint } from 'lib0/encoding';
 import { expect, test } from 'vitest';
 import * as Y from 'yjs';
 import { seededRandom } from '../../../testing/moody-relay.ts';
 import { seeds } from '../../../testing/seeds.ts';
+import { changeOf, times, type Write, writeOf } from './writes-fixture.ts';
 
 const waysOfItems = () => ({ getMissing: Y.Item.prototype.getMissing, integrate: Y.Item.prototype.integrate });
 const asTheLibrary = waysOfItems();
 await import('./late-writes.ts');
 const asHere = waysOfItems();
-
-/** One that is longer than 1 is made of removed writes that the library has joined. */
-type Write = { readonly client: number; readonly clock: number; readonly length: number; readonly origin: Y.ID | null };
-
-/** A change with any writes to one entry. A member's own program can send it. */
-function changeOf(writes: readonly Write[]): Uint8Array {
-  const sections = new Map<number, Write[]>();
-  for (const each of writes) {
-    const own = sections.get(each.client);
-    if (own) own.push(each);
-    else sections.set(each.client, [each]);
-  }
-  const update = createEncoder();
-  writeVarUint(update, sections.size);
-  for (const [client, own] of sections) {
-    const items = new Y.UpdateEncoderV1();
-    for (const { clock, length, origin } of own) {
-      const content = length > 1 ? new Y.ContentDeleted(length) : new Y.ContentAny([`${client}:${clock}`]);
-      new Y.Item(Y.createID(client, clock), null, origin, null, null, 'meta' as never, 'name', content).write(items, 0);
-    }
-    for (const number of [own.length, client, own[0]?.clock ?? 0]) writeVarUint(update, number);
-    writeUint8Array(update, toUint8Array(items.restEncoder));
-  }
-  writeVarUint(update, 0);
-  return toUint8Array(update);
-}
+const { writesAfter } = await import('./writes-after.ts');
 
 function apply(doc: Y.Doc, update: Uint8Array, ways = asHere): void {
   Object.assign(Y.Item.prototype, ways);
@@ -45,32 +20,20 @@ function apply(doc: Y.Doc, update: Uint8Array, ways = asHere): void {
 const expectSame = (a: Y.Doc, b: Y.Doc) =>
   expect(Buffer.compare(Y.encodeStateAsUpdate(a), Y.encodeStateAsUpdate(b))).toBe(0);
 
-const times = <T>(count: number, make: (index: number) => T) =>
-  Array.from({ length: count }, (_, index) => make(index));
+const id = Y.createID;
 
 const MANY = 40_000;
-const chain = times(MANY, (clock) => ({
-  client: 7,
-  clock,
-  length: 1,
-  origin: clock ? Y.createID(7, clock - 1) : null,
-}));
+const chain = times(MANY, (clock) => writeOf(7, clock, clock ? id(7, clock - 1) : null));
 /** A write under each of many ids. `originOf` gives on what it builds. */
 const underManyIds = (first: number, originOf: (index: number) => Y.ID | null) =>
-  times(MANY, (index) => ({ client: first + index, clock: 0, length: 1, origin: originOf(index) }));
+  times(MANY, (index) => writeOf(first + index, 0, originOf(index)));
 
 test.each<[string, readonly Write[]]>([
-  [
-    'ever further back',
-    [...chain, ...chain.map((each) => ({ ...each, client: 8, origin: Y.createID(7, MANY - 1 - each.clock) }))],
-  ],
+  ['ever further back', [...chain, ...chain.map(({ clock }) => writeOf(8, clock, id(7, MANY - 1 - clock)))]],
   ['beside each other', underManyIds(100, () => null)],
   [
     'between removed ones',
-    [
-      { client: MANY * 2, clock: 0, length: MANY, origin: null },
-      ...underManyIds(MANY * 1.5, (index) => Y.createID(MANY * 2, (index * 7919) % MANY)),
-    ],
+    [writeOf(MANY * 2, 0, null, MANY), ...underManyIds(MANY * 1.5, (index) => id(MANY * 2, (index * 7919) % MANY))],
   ],
 ])('a change whose writes to one entry belong %s keeps no device busy, nor does its next start', (_where, writes) => {
   const [doc, again] = [new Y.Doc(), new Y.Doc()];
@@ -80,12 +43,15 @@ test.each<[string, readonly Write[]]>([
   expect(doc.store.pendingStructs).toBeNull();
 });
 
-const id = Y.createID;
-const writeOf = (client: number, clock: number, origin: Y.ID | null = null, length = 1): Write => ({
-  client,
-  clock,
-  length,
-  origin,
+test('a member who writes late again and again, where much was written before, keeps no device busy', () => {
+  const doc = new Y.Doc();
+  // under two ids in turn, for the library joins what one has written
+  const before = times(MANY, (index) =>
+    writeOf(7 + (index % 2), index >> 1, index ? id(8 - (index % 2), (index - 1) >> 1) : null),
+  );
+  apply(doc, changeOf(before));
+  for (let clock = 0; clock < MANY; clock++) apply(doc, changeOf([writeOf(5, clock)]));
+  expect(Y.getState(doc.store, 5)).toBe(MANY);
 });
 
 /** Two writes to the name, and 9:1, which went with the map in which it stood. */
@@ -115,6 +81,28 @@ test.each<[string, readonly Write[]]>([
   expect([oneByOne, together].map((doc) => doc.getMap('meta').get('name'))).toEqual(['1:2', '1:2']);
 });
 
+const clocksOf = ({ id, length }: Y.Item, from: number) =>
+  times(id.clock + length - from, (index) => `${id.client}:${from + index}`);
+
+function clocksAfter(doc: Y.Doc, id: Y.ID): readonly string[] {
+  const after = [...writesAfter(doc, id)];
+  return after.flatMap((next) => clocksOf(Y.getItem(doc.store, next) as Y.Item, next.clock)).sort();
+}
+
+function clocksAfterByTheLibrary(doc: Y.Doc, id: Y.ID): readonly string[] {
+  const item = Y.getItem(doc.store, id) as Y.Item;
+  const clocks = clocksOf(item, id.clock + 1);
+  for (let next = item.right; next; next = next.right) clocks.push(...clocksOf(next, next.id.clock));
+  return clocks.sort();
+}
+
+/** The board as devices have it that compare all writes with each other, once they have got everything. */
+function loadedByTheLibrary(doc: Y.Doc): Y.Doc {
+  const loaded = new Y.Doc();
+  apply(loaded, Y.encodeStateAsUpdate(doc), asTheLibrary);
+  return loaded;
+}
+
 test.each(seeds())('a board is the very same as on devices that compare all writes with each other (%i)', (seed) => {
   const random = seededRandom(seed);
   const below = (count: number) => Math.floor(random() * count);
@@ -127,9 +115,8 @@ test.each(seeds())('a board is the very same as on devices that compare all writ
     const length = random() < 0.2 ? 2 + below(20) : 1;
     clocks.set(client, clock + length);
     const on = random() < 0.6 ? made.at(-1) : random() < 0.1 ? undefined : made[below(made.length)];
-    const each = { client, clock, length, origin: on ? Y.createID(on.client, on.clock + below(on.length)) : null };
-    made.push(each);
-    return each;
+    made.push(writeOf(client, clock, on ? id(on.client, on.clock + below(on.length)) : null, length));
+    return made.at(-1) as Write;
   };
   const [old, now, oldLater, nowLater] = times(4, () => new Y.Doc()) as [Y.Doc, Y.Doc, Y.Doc, Y.Doc];
   for (let round = 0; round < 12; round++) {
@@ -137,11 +124,14 @@ test.each(seeds())('a board is the very same as on devices that compare all writ
       apply(old, change, asTheLibrary);
       apply(now, change);
     }
-    expectSame(now, old);
+    const { client, clock } = made[below(made.length)] as Write;
+    expect(clocksAfter(now, id(client, clock))).toEqual(clocksAfterByTheLibrary(old, id(client, clock)));
     if (random() < 0.5) continue;
     apply(oldLater, Y.encodeStateAsUpdate(now), asTheLibrary);
     apply(nowLater, Y.encodeStateAsUpdate(old));
-    expectSame(nowLater, oldLater);
+    for (const doc of [now, oldLater, nowLater]) {
+      expect(doc.getMap('meta').get('name')).toBe(old.getMap('meta').get('name'));
+      expectSame(loadedByTheLibrary(doc), loadedByTheLibrary(old));
+    }
   }
-  expect(now.getMap('meta').get('name')).toBe(old.getMap('meta').get('name'));
 });

@@ -1,26 +1,23 @@
 import * as Y from 'yjs';
-import { putInOrder } from './writes-in-order.ts';
 
 /*
- * Where several members wrote to one entry without knowing of each other, the library compares each write with all later ones. A member with a
- * program of her own could have every device do so for hours with a single change. Which value stands in the end can be told without looking
- * at the rest: of all writes that build on the same one, that with the highest id counts, and what builds on that. So a write that is far
- * behind is only judged at first, and all of them get their places together at the end of the change. The document is then the very same as
- * the library would have made it: none of them may go, for others may build on it, and count once her edits are taken back.
+ * Where several members wrote to one entry without knowing of each other, the library gives all writes an order, and compares each with all
+ * later ones for that. A member with a program of her own could have every device do so for hours with a single change. But only the last one
+ * is ever shown: of all writes that build on the same one, that with the highest id counts, and what builds on that. So a write is compared
+ * only with those on which the present value builds. One that comes too late to count lies anywhere before that value. None may go, for others
+ * may build on it, and count once her edits are taken back (`writes-after.ts`).
+ *
+ * This stands on how the library works inside. Before another version of it is taken, run
+ * `HISTORIES=5000 npx vitest run --project node lib/board/document/late-writes.test.ts`, which compares both.
  */
-
-/** So many later writes are compared one by one, as the library does. Honest members are seldom further behind. */
-const MOST_COMPARED = 32;
 
 /** Consecutive writes under one client id, of those on which the present value builds. `end` is the first clock after them. */
 type Run = { readonly client: number; readonly clock: number; end: number };
 
-type Line = { readonly runs: Run[]; readonly byClient: Map<number, number[]> };
+export type Line = { readonly runs: Run[]; readonly byClient: Map<number, number[]> };
 
-/** The lines to the present values of maps' entries, as long as a change is being applied. */
-type Lines = Map<Y.AbstractType<unknown>, Map<string, Line>>;
-
-const LINES = Symbol('lines');
+/** The lines to the present values of those entries to which a write has come late. */
+const lines = new WeakMap<Y.AbstractType<unknown>, Map<string, Line>>();
 
 const { getMissing, integrate } = Y.Item.prototype;
 
@@ -30,9 +27,7 @@ Y.Item.prototype.getMissing = function (transaction, store) {
   // the device has all of it already, whatever it builds on here
   if (id.clock + length <= Y.getState(store, id.client)) return null;
   const base = origin && origin.clock < Y.getState(store, origin.client) ? Y.getItem(store, origin) : null;
-  if (!(base instanceof Y.Item) || base.parentSub === null || endsWith(base, origin))
-    return getMissing.call(this, transaction, store);
-  this.origin = base.lastId;
+  if (base instanceof Y.Item && base.parentSub !== null) this.origin = base.lastId;
   const missing = getMissing.call(this, transaction, store);
   this.origin = origin;
   return missing;
@@ -42,47 +37,31 @@ Y.Item.prototype.integrate = function (transaction, offset) {
   const { store } = transaction.doc;
   if (offset > 0) leaveOutKnown(this, offset, store);
   const { parentSub: key } = this;
-  const parent = this.parent as Y.AbstractType<unknown> | null;
-  const latest = (key !== null && parent?._map.get(key)) || null;
-  const known =
-    latest &&
-    parent &&
-    linesIn(transaction)
-      ?.get(parent)
-      ?.get(key as string);
-  if (!latest || !(known || !endsWith(this.left, this.origin) || isFarBehind(this, latest))) {
-    integrate.call(this, transaction, 0);
-    return;
+  const map = this.parent as Y.AbstractType<unknown> | null;
+  const latest = map && key !== null && map._map.get(key);
+  if (latest) {
+    const doesCount = replaces(this, latest, store);
+    this.left = doesCount ? latest : latest.left;
+    this.right = doesCount ? null : latest;
   }
-  const line = known ?? lineTo(latest, store);
-  if (!known) keepLine(transaction, parent as Y.AbstractType<unknown>, key as string, line);
-  const doesCount = goOnWith(line, this);
-  this.left = doesCount ? latest : latest.left;
-  this.right = doesCount ? null : latest;
   integrate.call(this, transaction, 0);
 };
 
-const linesIn = ({ meta }: Y.Transaction): Lines | undefined => meta.get(LINES);
-
-function keepLine(transaction: Y.Transaction, map: Y.AbstractType<unknown>, key: string, line: Line): void {
-  const { meta, doc } = transaction;
-  let lines = linesIn(transaction);
-  if (!lines) {
-    const begun: Lines = new Map();
-    meta.set(LINES, begun);
-    doc.once('beforeObserverCalls', () => putInOrder(begun, doc.store));
-    lines = begun;
+function replaces(write: Y.Item, latest: Y.Item, store: Y.Doc['store']): boolean {
+  const map = write.parent as Y.AbstractType<unknown>;
+  const key = write.parentSub as string;
+  let line = lines.get(map)?.get(key);
+  if (!line) {
+    if (isSame(write.origin, latest.lastId)) return true;
+    // most members who write at the same time have seen the same value before
+    if (isSame(write.origin, latest.origin)) return write.id.client > latest.id.client;
+    line = lineTo(latest.lastId, store);
+    lines.set(map, (lines.get(map) ?? new Map<string, Line>()).set(key, line));
   }
-  lines.set(map, (lines.get(map) ?? new Map<string, Line>()).set(key, line));
+  return goOnWith(line, write);
 }
 
-const endsWith = (item: Y.Item | null, id: Y.ID | null): boolean => item?.lastId.clock === id?.clock;
-
-function isFarBehind({ left }: Y.Item, latest: Y.Item): boolean {
-  let each: Y.Item | null = latest;
-  for (let count = 0; count < MOST_COMPARED && each && each !== left; count++) each = each.left;
-  return each !== left;
-}
+const isSame = (a: Y.ID | null, b: Y.ID | null) => a?.client === b?.client && a?.clock === b?.clock;
 
 /** The device has the first part of it already. The rest lies in the same place. */
 function leaveOutKnown(item: Y.Item, offset: number, store: Y.Doc['store']): void {
@@ -97,15 +76,12 @@ function leaveOutKnown(item: Y.Item, offset: number, store: Y.Doc['store']): voi
   if (item.left instanceof Y.Item) ({ parent: item.parent, parentSub: item.parentSub } = item.left);
 }
 
-function lineTo(latest: Y.Item, store: Y.Doc['store']): Line {
+export function lineTo(last: Y.ID, store: Y.Doc['store']): Line {
   const runs: Run[] = [];
-  let end = latest.id.clock + latest.length;
-  for (let each: Y.Item | null = latest; each; ) {
-    const { client, clock } = each.id;
-    runs.push({ client, clock, end });
-    const { origin }: Y.Item = each;
-    end = (origin?.clock ?? 0) + 1;
-    each = origin && (Y.getItem(store, origin) as Y.Item);
+  for (let at: Y.ID | null = last; at; ) {
+    const { id, origin }: Y.Item = Y.getItem(store, at) as Y.Item;
+    runs.push({ client: id.client, clock: id.clock, end: at.clock + 1 });
+    at = origin;
   }
   const line: Line = { runs: [], byClient: new Map() };
   for (const run of runs.reverse()) add(line, run);
@@ -128,19 +104,25 @@ function add({ runs, byClient }: Line, run: Run): void {
 function goOnWith(line: Line, { id, length, origin }: Y.Item): boolean {
   const { runs, byClient } = line;
   const at = origin ? findRun(line, origin) : -1;
-  if (at === null) return false;
-  const from = runs[at];
-  const isInside = from !== undefined && origin !== null && origin.clock + 1 < from.end;
-  const next = isInside ? from : runs[at + 1];
-  if (next && next.client >= id.client) return false;
+  if (at === null || !isAbove(line, at, { id, origin })) return false;
   while (runs.length > at + 1) byClient.get((runs.pop() as Run).client)?.pop();
+  const from = runs[at];
   if (from && origin) from.end = origin.clock + 1;
   add(line, { client: id.client, clock: id.clock, end: id.clock + length });
   return true;
 }
 
-/** The place of the run that has it, or null when the present value does not build on it. */
-function findRun({ runs, byClient }: Line, { client, clock }: Y.ID): number | null {
+/** Whether a write that builds on the run at that place counts rather than what follows there. */
+export function isAbove({ runs }: Line, at: number, { id, origin }: Pick<Y.Item, 'id' | 'origin'>): boolean {
+  const from = runs[at];
+  const isInside = from && origin && origin.clock + 1 < from.end;
+  const next = isInside ? { client: from.client, clock: origin.clock + 1 } : runs[at + 1];
+  // of two by one client id, the first
+  return !next || next.client < id.client || (next.client === id.client && next.clock > id.clock);
+}
+
+/** The place of the run that has it, or null when the line leaves it out. */
+export function findRun({ runs, byClient }: Line, { client, clock }: Y.ID): number | null {
   const own = byClient.get(client) ?? [];
   let [low, high] = [0, own.length];
   while (low < high) {

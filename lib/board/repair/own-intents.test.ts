@@ -103,6 +103,21 @@ test('a replaced value comes back only when the edit that replaced it does not c
   expect(rebuild(ann, before, { isDead }).board.card).toMatchObject({ title: 'Coffee' });
 });
 
+test('a replaced value comes back also when a member has written in its place who knew neither, and whose value never counted', () => {
+  const [ann, ben] = share();
+  const [carl, before] = createDevices(5, 44) as [TestBoard, TestBoard];
+  for (const { doc } of [carl, before]) Y.applyUpdate(doc, Y.encodeStateAsUpdate(ben.doc));
+  updateRecordFields(ann, 'card', { title: 'Coffee' });
+  exchange([ann, ben]);
+  const from = Y.getState(ben.doc.store, BEN);
+  updateRecordFields(ben, 'card', { title: 'Cocoa' });
+  updateRecordFields(carl, 'card', { title: 'Water' });
+  exchange([ann, ben, carl]);
+  expect(ann.doc.getMap('records').toJSON().card).toMatchObject({ title: 'Cocoa' });
+  const isDead = ({ client, clock }: ClockId) => client === BEN && clock >= from;
+  expect(rebuild(ann, before, { isDead }).board.card).toMatchObject({ title: 'Coffee' });
+});
+
 test('an edit on a deleted card is dropped, and one on a card that has not come yet waits', () => {
   const [ann, ben] = share();
   const [without] = createDevices(44) as [TestBoard];

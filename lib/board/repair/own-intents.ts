@@ -1,4 +1,5 @@
 import * as Y from 'yjs';
+import { writesAfter } from '../document/writes-after.ts';
 import { listOf } from '../receive/struct-graph.ts';
 import type { Plain } from '../store/plain.ts';
 import type { ClockId } from '../store/received-rows.ts';
@@ -82,9 +83,8 @@ export function collectReplayIntents(source: IntentSource): {
   }
 
   function isReplaced(id: ClockId): boolean {
-    for (let next = itemAt(old, id)?.right; next; next = next.right) {
-      if (own.has(textOf(next.id)) || !isDead(next.id)) return true;
-    }
+    if (!itemAt(old, id)) return false;
+    for (const next of writesAfter(old, id)) if (own.has(textOf(next)) || !isDead(next)) return true;
     return false;
   }
 

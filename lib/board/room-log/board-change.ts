@@ -9,6 +9,33 @@ export type BoardChange = BoardBlob & {
   readonly at: number;
 };
 
+/** In bytes. */
+const MOST_TOGETHER = 2 ** 16;
+
+/**
+ * Splits a history into parts, one for each transaction: at the end of one, the library looks over the whole board, and takes long where much
+ * was removed in it. A large change stands alone, and needs none.
+ */
+export function inParts<Change extends BoardChange>(changes: readonly Change[]): readonly (readonly Change[])[] {
+  const parts: Change[][] = [];
+  let bytes = Number.POSITIVE_INFINITY;
+  for (const change of changes) {
+    bytes += change.bytes.length;
+    if (bytes > MOST_TOGETHER) {
+      parts.push([]);
+      bytes = change.bytes.length;
+    }
+    parts.at(-1)?.push(change);
+  }
+  return parts;
+}
+
+/** Runs what applies these changes, in one transaction if there are several. */
+export function applyTogether(doc: Y.Doc, { length }: readonly BoardChange[], run: () => void, origin?: unknown): void {
+  if (length > 1) doc.transact(run, origin);
+  else run();
+}
+
 /**
  * Whether the update is a change of a room's board. Unlike `checkUpdateShape`, this allows deletions, and gaps where changes of others lie.
  * Never throws.

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import * as Y from 'yjs';
+import { watchTransactions } from '../document/writes-fixture.ts';
 import type { BoardChange } from './board-change.ts';
 import { createNewcomersCopy } from './newcomers-copy.ts';
 
@@ -17,27 +18,17 @@ function changeOf(...ids: readonly number[]): Uint8Array {
 
 const numbers = (from: number, count: number) => Array.from({ length: count }, (_, index) => from + index);
 
-/** The time of the processor, as others may keep the machine busy. */
-function spentOn(work: () => void): number {
-  const before = process.cpuUsage();
-  work();
-  return process.cpuUsage(before).user;
-}
-
-test('the many small changes of one member, some of them sent as whole boards, take no longer on a large board', () => {
+test('the many small changes of one member, some of them sent as whole boards, are read in few transactions', () => {
+  const copy = createNewcomersCopy();
+  copy.add({ kind: 'snapshot', bytes: changeOf(...numbers(2000, 2000)), at: NOW });
   const small = numbers(100, 1000).map(
     (id): BoardChange => ({ kind: id % 2 ? 'update' : 'snapshot', bytes: changeOf(id), at: NOW + id }),
   );
-  const spentAfter = (...ids: readonly number[]) => {
-    const copy = createNewcomersCopy();
-    copy.add({ kind: 'snapshot', bytes: changeOf(...ids), at: NOW });
-    return spentOn(() => {
-      // the first one comes once more, and all are put in order again
-      copy.together([...small, ...small.slice(0, 1)], copy.add);
-      copy.read();
-    });
-  };
-  expect(spentAfter(...numbers(2000, 20_000))).toBeLessThan(5 * spentAfter(2000));
+  const transactions = watchTransactions();
+  // the first one comes once more, and all are put in order again
+  copy.together([...small, ...small.slice(0, 1)], copy.add);
+  expect(copy.read().getMap('labels').size).toBe(3000);
+  expect(transactions.filter(({ size }) => size >= 2000).length).toBeLessThan(small.length / 10);
 });
 
 test('newcomers find what came up to a day before a whole board that lacks it, and nothing older', () => {

@@ -1,7 +1,8 @@
 import * as Y from 'yjs';
 import { roomBoardSeed } from '../document/room-seed.ts';
 import { BOARD_MAPS } from '../document/update-shape.ts';
-import type { BoardChange } from './board-change.ts';
+import { applyTogether, type BoardChange, inParts } from './board-change.ts';
+import { createIntake } from './intake.ts';
 
 /** A device that reads back to a whole board reads on for so long: its writer may have lacked others' edits. */
 export const READ_BEHIND_SECONDS = 24 * 60 * 60;
@@ -14,8 +15,8 @@ const LEFT_OUT_AFTER_SECONDS = 30 * 60;
 export type NewcomersCopy = {
   /** `missed`: a newcomer does not read so far back. `broken`: the change cannot be applied. */
   add(change: BoardChange): 'read' | 'missed' | 'broken';
-  /** Hands on each of the items. What is added meanwhile takes little longer than one change, however large the board is. */
-  together<Item>(items: readonly Item[], read: (item: Item) => void): void;
+  /** Hands on each of the changes. What is added meanwhile takes little longer than one, however large the board is. */
+  together<Change extends BoardChange>(changes: readonly Change[], read: (change: Change) => void): void;
   lacks(board: Y.Doc): boolean;
   has(id: Y.ID): boolean;
   /** What it lacks. */
@@ -55,7 +56,7 @@ function isAhead({ store }: Y.Doc, copy: Y.Doc): boolean {
 }
 
 export function createNewcomersCopy(): NewcomersCopy {
-  let doc = createBoardDoc();
+  let { doc, take } = build([]);
   let changes: BoardChange[] = [];
   let wholeAt = Number.NEGATIVE_INFINITY;
   let length = 0;
@@ -63,33 +64,49 @@ export function createNewcomersCopy(): NewcomersCopy {
   let lastAt = Number.NEGATIVE_INFINITY;
   let isInOrder = true;
 
-  function build(from: readonly BoardChange[]): Y.Doc {
+  function build(from: readonly BoardChange[]) {
     const made = createBoardDoc();
-    // the library looks over the whole board at the end of each transaction
-    made.transact(() => {
-      for (const { bytes } of inReadingOrder(from)) Y.applyUpdate(made, bytes);
-    });
-    return made;
+    const takeIn = createIntake(made);
+    for (const part of inParts(inReadingOrder(from))) {
+      applyTogether(made, part, () => {
+        for (const { bytes } of part) takeIn(bytes);
+      });
+    }
+    return { doc: made, take: takeIn };
   }
 
   function beginWith(whole: BoardChange): void {
     wholeAt = whole.at;
     length = 0;
     const alone = build([whole]);
-    if (!isAhead(doc, alone)) {
+    if (!isAhead(doc, alone.doc)) {
       changes = [whole];
-      doc = alone;
+      ({ doc, take } = alone);
       return;
     }
     // a member's own program may call any change a whole board, again and again
     const readFrom = wholeAt - COUNTED_BEHIND_SECONDS;
     if (!changes.some(({ at }) => at < readFrom - LEFT_OUT_AFTER_SECONDS)) return;
     changes = changes.filter(({ at }) => at >= readFrom);
-    doc = build(changes);
+    ({ doc, take } = build(changes));
   }
 
   const bringsAgain = ({ bytes }: BoardChange) =>
     [...Y.parseUpdateMeta(bytes).from].some(([client, clock]) => clock < Y.getState(doc.store, client));
+
+  function readPart<Change extends BoardChange>(part: readonly Change[], read: (change: Change) => void): void {
+    for (let next = 0; next < part.length; ) {
+      const present = doc;
+      const readOn = () => {
+        while (doc === present && next < part.length) read(part[next++] as Change);
+      };
+      try {
+        applyTogether(present, part, readOn);
+      } catch (error) {
+        if (doc === present) throw error; // else a change has broken the copy, and another one has taken its place
+      }
+    }
+  }
 
   return {
     add(change) {
@@ -98,10 +115,10 @@ export function createNewcomersCopy(): NewcomersCopy {
         const isRepeated = bringsAgain(change);
         isDoubtful ||= isRepeated;
         isInOrder &&= !isRepeated || change.at > lastAt;
-        Y.applyUpdate(doc, change.bytes);
+        take(change.bytes);
       } catch (error) {
         console.warn('A change of the room’s board was left out:', error);
-        doc = build(changes);
+        ({ doc, take } = build(changes));
         return 'broken';
       }
       changes.push(change);
@@ -110,18 +127,8 @@ export function createNewcomersCopy(): NewcomersCopy {
       lastAt = Math.max(lastAt, change.at);
       return 'read';
     },
-    together(items, read) {
-      for (let next = 0; next < items.length; ) {
-        const present = doc;
-        const readOn = () => {
-          while (doc === present && next < items.length) read(items[next++] as (typeof items)[number]);
-        };
-        try {
-          present.transact(readOn);
-        } catch (error) {
-          if (doc === present) throw error; // else a change has broken the copy, and another one has taken its place
-        }
-      }
+    together(all, read) {
+      for (const part of inParts(all)) readPart(part, read);
     },
     lacks: (board) => isAhead(board, doc),
     has: ({ client, clock }) => clock < Y.getState(doc.store, client),
@@ -130,7 +137,7 @@ export function createNewcomersCopy(): NewcomersCopy {
       return isDoubtful;
     },
     read() {
-      if (!isInOrder) doc = build(changes);
+      if (!isInOrder) ({ doc, take } = build(changes));
       isInOrder = true;
       isDoubtful = false;
       return doc;

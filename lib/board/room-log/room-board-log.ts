@@ -4,10 +4,11 @@ import type { RoomChannel } from '../../session/room-channel.ts';
 import type { LargeRecords } from '../../storage/large-records.ts';
 import { LONGEST_UNSEEN_TEXT } from '../document/overlong-texts.ts';
 import { isClientOf } from '../encoding/person-client-id.ts';
-import { isBoardChange } from './board-change.ts';
+import { applyTogether, inParts, isBoardChange } from './board-change.ts';
 import { openDeviceCopy } from './device-copy.ts';
 import { LARGEST_CHANGE, withoutRemovals } from './in-pieces.ts';
 import { createIncoming, type IncomingChange } from './incoming.ts';
+import { createIntake } from './intake.ts';
 import { createMender, MENDED, type MenderNeeds } from './mender.ts';
 import { createBoardDoc, createNewcomersCopy } from './newcomers-copy.ts';
 import { createOutgoing } from './outgoing.ts';
@@ -51,6 +52,8 @@ const MOST_CHANGES = 100;
 const SETTLE_MS = { least: 1500, most: 6000 };
 
 const FROM_ROOM = 'room';
+/** The same, while this device has words that the room lacks. */
+const OVER_OWN_WORDS = 'over own words';
 const FROM_DEVICE = 'device';
 const NOT_IN_STEP = 'The board could not be brought into step with the room';
 
@@ -60,6 +63,7 @@ export async function openRoomBoardLog(needs: RoomBoardNeeds): Promise<RoomBoard
   if (!voice) throw new Error('This room is only watched');
   const mender = createMender({ self, keepsRoom });
   const doc = createBoardDoc();
+  const takeIn = createIntake(doc);
   const rounds = createRounds(clock);
   const yielding = createYielding(clock);
   const updates = createListeners<[update: Uint8Array, origin: object | null]>('room board');
@@ -89,7 +93,7 @@ export async function openRoomBoardLog(needs: RoomBoardNeeds): Promise<RoomBoard
   }
 
   const copy = await openDeviceCopy({ records, clock, whole: state, onChange: () => tellStatus() });
-  for (const update of copy.updates) Y.applyUpdate(doc, withoutRemovals(update), FROM_DEVICE);
+  for (const update of copy.updates) takeIn(withoutRemovals(update), FROM_DEVICE);
   doc.on('update', (update: Uint8Array, origin: unknown) => {
     copy.keep(update);
     updates.tell(update, typeof origin === 'string' ? null : (origin as object));
@@ -97,7 +101,7 @@ export async function openRoomBoardLog(needs: RoomBoardNeeds): Promise<RoomBoard
   });
 
   doc.on('afterTransaction', (transaction: Y.Transaction) => {
-    if (transaction.origin !== FROM_ROOM) return;
+    if (transaction.origin !== OVER_OWN_WORDS) return;
     const isUnheard = (id: Y.ID) => isClientOf(self, id.client) && !room.has(id);
     const words = findReplacedWords(transaction, isUnheard);
     if (words.length > 0) doc.transact(() => writeAgain(doc, words), MENDED);
@@ -105,15 +109,19 @@ export async function openRoomBoardLog(needs: RoomBoardNeeds): Promise<RoomBoard
 
   const incoming = createIncoming(channel, {
     onStored(changes) {
-      // drawn and kept as one change
-      doc.transact(() => room.together(changes, take), FROM_ROOM);
+      const sound: IncomingChange[] = [];
+      room.together(changes, (change) => {
+        if (tryOut(change) !== 'broken') sound.push(change);
+      });
+      take(sound);
       compare();
     },
     onChange(change) {
-      const isMissed = take(change);
+      const found = tryOut(change);
+      if (found !== 'broken') take([change]);
       if (change.kind === 'snapshot' && !room.lacks(doc)) outgoing.spare();
       const isFresh = rounds.forgetOld();
-      if (isMissed || isUnchecked || isFresh) compare();
+      if (found === 'missed' || isUnchecked || isFresh) compare();
     },
     onPiece() {
       if (incoming.isCaughtUp) yielding.heardPiece();
@@ -128,17 +136,25 @@ export async function openRoomBoardLog(needs: RoomBoardNeeds): Promise<RoomBoard
     onRest: compare,
   });
 
-  /** Gives whether newcomers will not find it. */
-  function take({ isCurrent, ...change }: IncomingChange): boolean {
-    // first where it can do no harm
+  /** Reads a change where it can do no harm. `missed`: newcomers will not find it. */
+  function tryOut({ isCurrent, ...change }: IncomingChange) {
     const found = isCurrent ? room.add(change) : 'missed';
     isUnchecked ||= isUnsure || room.isDoubtful || change.bytes.length > LONGEST_UNSEEN_TEXT;
+    return found;
+  }
+
+  function take(changes: readonly IncomingChange[]): void {
+    // replaced words find their new place only once all is there
+    if (room.lacks(doc)) doc.transact(() => changes.forEach(takeOne), OVER_OWN_WORDS);
+    else for (const part of inParts(changes)) applyTogether(doc, part, () => part.forEach(takeOne), FROM_ROOM);
+  }
+
+  function takeOne({ bytes }: IncomingChange): void {
     try {
-      if (found !== 'broken') Y.applyUpdate(doc, change.bytes, FROM_ROOM);
+      takeIn(bytes, FROM_ROOM);
     } catch (error) {
       console.warn('An old change of the room’s board was left out:', error);
     }
-    return found === 'missed';
   }
 
   /** Looks whether a newcomer would find all of the board. */
@@ -226,7 +242,7 @@ export async function openRoomBoardLog(needs: RoomBoardNeeds): Promise<RoomBoard
       }
       if (!isBoardChange(update)) throw new Error('This change is none of a board');
       const before = Y.encodeStateVector(doc);
-      Y.applyUpdate(doc, update, origin);
+      takeIn(update, origin);
       outgoing.add(update);
       // another member has written ahead under the window's id: the window hears of it, and goes on under another one
       const isTaken = [...Y.parseUpdateMeta(update).to].some(([client, end]) => Y.getState(doc.store, client) > end);
