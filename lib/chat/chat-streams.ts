@@ -11,6 +11,8 @@ export type ChatStream = ScopeKey & {
   /** Infinity for the room's present key. */
   readonly leftAt: Seconds;
   readonly lost: boolean;
+  /** The room had left the key before this device was there. What removed members have said under it is read as well. */
+  readonly isCatchingUp?: true;
 };
 
 /** A conversation as relays know it: one stream for each key that the room had. */
@@ -21,6 +23,8 @@ export type ChatStreams = {
   readonly list: readonly ChatStream[];
   /** Those that were left long ago, or many keys ago, the last one first. Only this device's archive is read for them. */
   readonly older: readonly ChatStream[];
+  /** Moves these older streams to the list, because the person looks back to a time in which this device was not in the room. */
+  askAgain(lacking: readonly ChatStream[]): void;
   /** When the oldest key of the list came into use, as far as this device can tell. What was said earlier lies in older ones. */
   readonly askedSince: Seconds;
   /** The stream of the list to which an event belongs. */
@@ -34,7 +38,7 @@ export type ChatStreams = {
   wipe(): void;
 };
 
-const MOST_PAST = 16;
+export const MOST_PAST = 16;
 /** Each of these latest streams gets a full page of its own. */
 const MOST_ASKED_APART = 4;
 
@@ -92,6 +96,10 @@ export function createChatStreams(clock: Clock, channel: string | undefined): Ch
       // a date ahead comes from a clock that was wrong
       const before = Math.min(nowSeconds(clock), ...streams.map(({ leftAt }) => leftAt));
       return Math.max(0, ...older.flatMap(({ lost, leftAt }) => (lost || leftAt >= before ? [] : leftAt)));
+    },
+    askAgain(lacking) {
+      streams = [...streams, ...lacking.map((stream) => ({ ...stream, isCatchingUp: true as const }))];
+      older = older.filter((stream) => !lacking.includes(stream));
     },
     of: (event) => findIn(streams, streamOf(event)),
     find: (id) => findIn(streams, id) ?? findIn(older, id),

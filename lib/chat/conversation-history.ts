@@ -151,10 +151,17 @@ export function createConversationHistory(
   /** Leaves out the time in which the room had only keys for which relays are no longer asked. */
   const withinAsked = (from: Seconds) => Math.max(from, streams.askedSince);
 
+  /** The newest kept events up to that second. For a time in which this device was away, relays are asked under its older keys as well. */
+  async function lookBack(until: Seconds, most: number): Promise<readonly NostrEvent[]> {
+    const page = await kept.newest(until, most);
+    streams.askAgain(known.lacking(page.at(-1)?.created_at ?? until, until));
+    return page;
+  }
+
   const older = createOlderMessages(context, {
     intake,
     enoughToShow,
-    kept: kept.newest,
+    kept: lookBack,
     checkLater: (from, to) => void missed.fetch(withinAsked(from), to),
   });
 
@@ -174,7 +181,7 @@ export function createConversationHistory(
       return count;
     },
     readPast: createPastReader(context, {
-      kept: kept.newest,
+      kept: lookBack,
       isWhole: (from) => known.isWhole(withinAsked(from)),
       show: needs.show,
     }),

@@ -171,8 +171,8 @@ export function createConversationLog(options: ConversationLogOptions): Conversa
     canSend,
     recalled: () => history.recalled,
     onSent(event) {
-      take(event, 'own');
-      takeBack.look(true);
+      takeOwn(event);
+      takeBack.look(streams.of(event) === streams.current);
     },
   });
   const again = createSayAgain(context, {
@@ -185,6 +185,9 @@ export function createConversationLog(options: ConversationLogOptions): Conversa
     writer: () => (options.silent ? null : writing.writer),
     messages,
     canSend,
+    take(event, participant) {
+      if (!intake.hasSeen(event) && read(event, 'own')?.participant === participant) takeOwn(event);
+    },
     say: writing.say,
   });
   const receipts = createReceiptExchange(context, {
@@ -206,6 +209,12 @@ export function createConversationLog(options: ConversationLogOptions): Conversa
 
   function take(event: NostrEvent, source: EventSource): void {
     if (intake.take(event, source)) changed();
+  }
+
+  function takeOwn(event: NostrEvent): void {
+    // what is said under an earlier key belongs between older messages, and must not displace the oldest of them
+    if (streams.of(event) !== streams.current) held.grow(1);
+    take(event, 'own');
   }
 
   function read(event: NostrEvent, source: EventSource = 'relay', secondsAhead = LONGEST_WAIT_SECONDS) {
@@ -259,9 +268,10 @@ export function createConversationLog(options: ConversationLogOptions): Conversa
   }
 
   /** A removed member could write such a message now and date it back. */
-  function isFromOutside({ participant }: ChatMessage, source: EventSource): boolean {
+  function isFromOutside({ participant, stream = '' }: ChatMessage, source: EventSource): boolean {
     if (!options.isRemoved?.(participant) || source === 'archive') return false;
-    return source === 'live' || !options.wasRemovedMeanwhile?.(participant);
+    if (source === 'live') return true;
+    return !options.wasRemovedMeanwhile?.(participant) && !streams.find(stream)?.isCatchingUp;
   }
 
   function stays(message: ChatMessage): boolean {

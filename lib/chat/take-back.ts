@@ -3,14 +3,16 @@ import { sha256 } from '../crypto/hash.ts';
 import { publicKeyOf } from '../crypto/nostr-keys.ts';
 import { pause } from '../flow/clock.ts';
 import { createTimer } from '../flow/timer.ts';
-import type { ChatStream } from './chat-streams.ts';
+import type { NostrEvent } from '../nostr/event.ts';
+import { type ChatStream, filterOf } from './chat-streams.ts';
 import { composeMessage, type MessageOptions } from './compose-message.ts';
 import type { ConversationContext } from './conversation-context.ts';
-import { buildConversation, type ConversationEntry } from './conversation-view.ts';
+import { buildConversation, type ConversationEntry, type ConversationView } from './conversation-view.ts';
 import type { Writer } from './conversation-writer.ts';
 import { MAX_MESSAGES_A_MINUTE, MINUTE_SECONDS } from './held-messages.ts';
 import { type ChatMessage, CORRECTED_LATER, messageKey, RETRACTED, sentMs } from './message.ts';
 import { indexMessages } from './message-index.ts';
+import { newestStored } from './stored-page.ts';
 
 /**
  * Newcomers read what was said under the room's first key, but not what was said under later keys that members have forgotten. So what a
@@ -32,8 +34,13 @@ export type TakeBackNeeds = {
   writer(): Writer | null;
   messages(): readonly ChatMessage[];
   canSend(): boolean;
+  /** Takes an event of an earlier key into the log when that person has sent it. */
+  take(event: NostrEvent, participant: string): void;
   say(message: ChatMessage, stream: ChatStream): Promise<void>;
 };
+
+/** An omission as a message, and where it is to be said. */
+type Due = { readonly message: ChatMessage; readonly stream: ChatStream; readonly omission: Omission };
 
 /** Something that is still to be said under an earlier key. */
 type Omission = {
@@ -48,61 +55,103 @@ type Omission = {
   readonly before: ChatMessage;
 };
 
-/** Relays may still show that another device of this person has said it. */
+/** An omission is dated so long after the words that it takes back. */
+const AFTER_MS = 1000;
+/** Another device may have had to date it some minutes later: see `timeFor`. */
+const LATER_SECONDS = 600;
+const PAGE = 500;
+/** The log first gets what relays have. */
 const FIRST_WAIT_MS = 5000;
 const LONGEST_WAIT_MS = 60 * 60 * 1000;
 /** A person may have taken back hundreds of messages. */
 const BETWEEN_MS = 1000;
 
+const NONE: readonly never[] = [];
+
 export function createTakeBack(context: ConversationContext, needs: TakeBackNeeds): TakeBack {
-  const { clock, policy, streams, held, signal } = context;
-  const { messages, canSend, say } = needs;
+  const { transport, clock, policy, streams, held, signal } = context;
+  const { messages, canSend, take, say } = needs;
   const timer = createTimer(clock, sayAll);
   /** What readers refuse is not sent again and again. */
   const said = new Set<string>();
+  /** The ids of retractions and corrections that this device has just sent, and of omissions that relays did not have when asked. */
+  const unsaid = new Set<string>();
+  /** Relays may refuse old dates, and accept the others. */
+  const refused = new Set<string>();
+  /** The person's messages, when none of them needed an omission. Looking through all of them takes milliseconds. */
+  let settled: readonly ChatMessage[] | null = null;
   let isSaying = false;
   let failures = 0;
 
   /** Null when there is no time left under that key at which readers would accept the message. */
   function timeFor({ after, before }: Omission, { leftAt }: ChatStream, device: string): number | null {
     const latest = Math.min(sentMs(before), (leftAt + 1) * 1000) - 1;
-    let at = Math.min(sentMs(after) + 1000, latest);
+    let at = Math.min(sentMs(after) + AFTER_MS, latest);
     // readers leave out messages of a device that has sent too many around that time
     while (held.sentNear(device, secondOf(at)).length >= MAX_MESSAGES_A_MINUTE) at += MINUTE_SECONDS * 1000;
     return at > sentMs(after) && at <= latest ? at : null;
   }
 
-  function next(): { readonly message: ChatMessage; readonly stream: ChatStream } | null {
+  const saidBy = ({ credential }: Writer): readonly ChatMessage[] =>
+    indexMessages(messages()).byWriter.get(credential.pubkey) ?? NONE;
+
+  function next(): Due | null {
     const writer = signal.aborted || !canSend() ? null : needs.writer();
     if (!writer) return null;
+    const own = saidBy(writer);
+    if (own === settled) return null;
     const { credential, deviceSk, proof } = writer;
     const { pubkey: participant } = credential;
     const device = publicKeyOf(deviceSk);
-    for (const omission of omissionsBy(participant, messages())) {
+    for (const omission of omissionsBy(own, buildConversation(messages()))) {
       const { id, text, options } = omission;
-      const stream = said.has(id) ? null : streams.find(omission.stream);
+      const stream = said.has(id) || refused.has(id) ? null : streams.find(omission.stream);
       const sentAtMs = stream && !stream.lost && timeFor(omission, stream, device);
       if (!stream || !sentAtMs) continue;
       const sender = { id, participant, device, credential, proof, sentAt: secondOf(sentAtMs), sentAtMs };
-      return { message: composeMessage(text, options, sender), stream };
+      return { message: composeMessage(text, options, sender), stream, omission };
     }
+    if (refused.size === 0) settled = own;
     return null;
   }
+
+  async function sayOnce({ message, stream, omission }: Due): Promise<void> {
+    const { after, before } = omission;
+    if (unsaid.has(before.id) || unsaid.delete(message.id)) {
+      await say(message, stream);
+      said.add(message.id);
+      failures = 0;
+      await pause(clock, BETWEEN_MS);
+    } else {
+      // another window or device of this person may have said it, and so may this one, when its disk was full
+      const filter = {
+        ...filterOf([stream]),
+        since: after.sentAt,
+        until: message.sentAt + LATER_SECONDS,
+        limit: PAGE,
+      };
+      const { events } = await newestStored(transport, filter, signal, { urgency: 'past', mostAreEnough: true });
+      for (const event of events) take(event, message.participant);
+      unsaid.add(message.id);
+    }
+  }
+
+  const tryLater = () => timer.set(Math.min(FIRST_WAIT_MS * 2 ** failures, LONGEST_WAIT_MS));
 
   async function sayAll(): Promise<void> {
     if (isSaying) return;
     isSaying = true;
+    let due: Due | null = null;
     try {
-      for (let each = next(); each; each = next()) {
-        await say(each.message, each.stream);
-        said.add(each.message.id);
-        await pause(clock, BETWEEN_MS);
-      }
-      failures = 0;
+      for (due = next(); due; due = next()) await sayOnce(due);
+      if (refused.size > 0) tryLater();
+      refused.clear();
     } catch (error) {
       if (!signal.aborted) {
         console.warn('What was taken back could not be taken back under an earlier key of the room yet:', error);
-        timer.set(Math.min(FIRST_WAIT_MS * 2 ** ++failures, LONGEST_WAIT_MS));
+        if (due) refused.add(due.message.id);
+        failures++;
+        tryLater();
       }
     }
     isSaying = false;
@@ -112,21 +161,33 @@ export function createTakeBack(context: ConversationContext, needs: TakeBackNeed
     look(isSent = false) {
       // relays keep nothing of a quiet room for long
       if (policy?.quiet || streams.list.length + streams.older.length === 1) return;
-      if (isSent) timer.setWithin(0);
-      else timer.setOnce(FIRST_WAIT_MS);
+      const writer = isSent ? needs.writer() : null;
+      const newest = writer && saidBy(writer).at(-1);
+      if (newest?.replaces ?? newest?.retracts) {
+        unsaid.add(newest.id);
+        timer.setWithin(0);
+      } else timer.setOnce(FIRST_WAIT_MS);
     },
     close: timer.stop,
   };
 }
 
+/** How many times the writer has corrected the message, without what was repeated under earlier keys. */
+export function countCorrections({ original, edits }: Pick<ConversationEntry, 'original' | 'edits'>): number {
+  const repeatedAt = new Set([original, ...edits].map((version) => sentMs(version) + AFTER_MS));
+  return edits.filter((edit) => edit.text !== CORRECTED_LATER && !repeatedAt.has(sentMs(edit))).length;
+}
+
 const secondOf = (milliseconds: number) => Math.floor(milliseconds / 1000);
 
-function omissionsBy(participant: string, messages: readonly ChatMessage[]): readonly Omission[] {
-  const conversation = buildConversation(messages);
-  const own = indexMessages(messages).byWriter.get(participant) ?? [];
-  const changed = new Set(own.flatMap(({ replaces, retracts }) => replaces ?? retracts ?? []));
-  return [...changed].flatMap((messageId) => {
-    const entry = conversation.get(messageKey({ participant, messageId }));
+/** The newest first: the person may close the program soon. */
+function omissionsBy(own: readonly ChatMessage[], conversation: ConversationView): readonly Omission[] {
+  const changed = own.toReversed().flatMap(({ participant, replaces, retracts }) => {
+    const messageId = replaces ?? retracts;
+    return messageId === undefined ? [] : messageKey({ participant, messageId });
+  });
+  return [...new Set(changed)].flatMap((key) => {
+    const entry = conversation.get(key);
     return entry ? omissionsOf(entry) : [];
   });
 }
@@ -141,7 +202,7 @@ function omissionsOf({ original, edits, about }: ConversationEntry): readonly Om
 
   return [...newest].flatMap(([stream = '', after]) => {
     const omit = (text: string, options: MessageOptions) => {
-      const id = toHex(sha256(`${stream}:${after.id}:${text}`)).slice(0, 32);
+      const id = toHex(sha256([stream, after.id, text, ...filesOf(options)].join(':'))).slice(0, 32);
       return { id, stream, text, options, after, before };
     };
     if (retractions.length > 0) return omit(RETRACTED, { retracts: original.id });
@@ -158,5 +219,5 @@ function omissionsOf({ original, edits, about }: ConversationEntry): readonly Om
   });
 }
 
-const filesOf = ({ attachments = [], artwork = [] }: ChatMessage): readonly string[] =>
+const filesOf = ({ attachments = [], artwork = [] }: Pick<ChatMessage, 'attachments' | 'artwork'>): readonly string[] =>
   [...attachments, ...artwork].map((file) => file.sha256);

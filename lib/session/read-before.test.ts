@@ -30,9 +30,10 @@ async function createRoom() {
     },
   };
   const ann = createPerson(world, 'Ann', { room: { authoritySk }, device: { archive: createMemoryArchive() } });
-  const ben = createPerson(world, 'Ben', { device: { archive: createMemoryArchive(), transport } });
+  const archive = createMemoryArchive();
+  const ben = createPerson(world, 'Ben', { device: { archive, transport } });
   for (const person of [ann, ben]) await person.comes();
-  return { world, ann, ben, asked };
+  return { world, ann, ben, asked, whole: archive.whole };
 }
 
 async function changesKey({ clock }: World, keeper: Person, times = 1): Promise<void> {
@@ -74,7 +75,7 @@ test.each([
   ['forty times in a day', 40, 0, true],
   ['forty times while a member is away', 40, 0, false],
 ])('members can read all that they have read after the key was changed %s', async (_, times, days, isHere) => {
-  const { world, ann, ben, asked } = await createRoom();
+  const { world, ann, ben, asked, whole } = await createRoom();
   const said: string[] = [];
   for (const word of ['Winter', 'Spring', 'Summer']) {
     await ben.says(word);
@@ -85,6 +86,8 @@ test.each([
     await world.clock.sleep(days * DAY_MS);
     await world.clock.pass(60_000);
   }
+  // a device does not remember each of hundreds of keys
+  for (const name of [...whole.keys()].slice(0, -8)) whole.delete(name);
   asked.length = 0;
   for (const person of [ann, ben]) {
     expect(await findsAll(world, person)).toEqual({ read: said, found: new Set(said) });
@@ -108,6 +111,43 @@ test.each([1, 2])(
     await ann.says('Autumn');
     const { read } = await findsAll(world, ben);
     expect(read).toEqual(['Winter', ...words, 'Autumn']);
+  },
+);
+
+test.each([
+  ['a newcomer', 'stays'],
+  ['a newcomer', 'was removed'],
+  ['a member who was away for months', 'stays'],
+  ['a member who was away for months', 'was removed'],
+])(
+  'on a later visit, too, %s finds what was said before the room changed its key, by a writer who %s',
+  async (reader, fate) => {
+    const { world, ann, ben } = await createRoom();
+    const { clock } = world;
+    const cem = createPerson(world, 'Cem', { device: { archive: createMemoryArchive() } });
+    const said = Array.from({ length: 150 }, (_, day) => `Day ${day}`);
+    if (reader !== 'a newcomer') await cem.comes();
+    await cem.goes();
+    for (const text of said) {
+      await ben.says(text);
+      await clock.sleep(DAY_MS);
+    }
+    await ann.here().rekey({ removed: fate === 'was removed' ? [ben.pubkey] : [] });
+    await clock.sleep(60 * DAY_MS);
+    await ann.says('Summer');
+    await cem.comes();
+    await clock.pass(10_000);
+    ann.here().letIn(cem.pubkey);
+    await clock.pass(60_000);
+    // the screen asks for one page by itself
+    const page = cem.here().chat.loadOlder();
+    await clock.pass(10_000);
+    await page;
+    await cem.goes();
+    await clock.sleep(DAY_MS);
+    await ann.says('Autumn');
+    const all = [...said, 'Summer', 'Autumn'];
+    expect(await findsAll(world, cem)).toEqual({ read: all, found: new Set(all) });
   },
 );
 
@@ -221,10 +261,10 @@ test.each<{ how: string; text?: string; options: (id: string) => MessageOptions;
     await ben.here().chat.send(text, options(id));
     await world.clock.pass(1000);
     await ben.goes();
-    await changesKey(world, ann);
-    await world.clock.sleep(60 * DAY_MS);
-    // members forget a key at the next change after a month
-    await changesKey(world, ann);
+    for (let change = 0; change < 2; change++) {
+      await changesKey(world, ann);
+      await world.clock.sleep(60 * DAY_MS);
+    }
     await ann.goes();
     await ann.comes();
     const cem = createPerson(world, 'Cem', { device: { archive: createMemoryArchive() } });
@@ -273,3 +313,85 @@ test('two devices of one person say only once what relays first refused, also ab
   await clock.pass(30_000);
   expect(new Set(await seesAll(world, dan))).toEqual(new Set(['retracted']));
 });
+
+test.each(['another device', 'another window', 'a device whose disk is full'])(
+  'what was taken back long after a change of the key is not said again by %s',
+  async (other) => {
+    const { world, ann } = await createRoom();
+    const { clock, relay } = world;
+    const archive = createMemoryArchive();
+    let isFull = false;
+    const keep: typeof archive.keep = (...kept) => void (isFull || archive.keep(...kept));
+    const identity = localIdentity(generateDeviceKeys().secretKey);
+    const device = { deviceSk: generateDeviceKeys().secretKey, archive: { ...archive, keep } };
+    const laptop = createPerson(world, 'Cem', { person: { identity }, device });
+    const second = createPerson(world, 'Cem', {
+      person: { identity },
+      device: other === 'another device' ? { archive: createMemoryArchive() } : device,
+    });
+    const present = other === 'a device whose disk is full' ? [laptop] : [laptop, second];
+    const count = () => relay.events.filter(({ kind, tags }) => kind === KINDS.CHAT && tags[0]?.[1] === roomId).length;
+    async function lookBack(): Promise<void> {
+      for (const person of present) await person.comes();
+      for (const person of present) await scrollsBack(clock, person);
+      await clock.pass(60_000);
+    }
+
+    await lookBack();
+    for (let word = 0; word < 20; word++) await laptop.says(`Word ${word}`);
+    await clock.pass(3_600_000);
+    await changesKey(world, ann);
+    for (const person of present) await person.goes();
+    await clock.sleep(60 * DAY_MS);
+    // on the first visit they learn of the new key, and from the second one on relays are not asked under the old one
+    await lookBack();
+    for (const person of present) await person.goes();
+    await lookBack();
+    isFull = other === 'a device whose disk is full';
+    for (const { id } of laptop.here().chat.messages()) {
+      await laptop.here().chat.send(RETRACTED, { retracts: id });
+      await clock.pass(3000);
+    }
+    for (let visit = 0; visit < 3; visit++) {
+      await clock.pass(60_000);
+      expect(count()).toBe(40);
+      for (const person of present) await person.goes();
+      await clock.sleep(DAY_MS);
+      await lookBack();
+    }
+  },
+);
+
+test.each(['before', 'after'])(
+  'a relay that refuses old dates does not keep a person from taking back newer words %s the old ones',
+  async (order) => {
+    const { world, ann, ben } = await createRoom();
+    const { clock, relay } = world;
+    await ben.says('Long ago');
+    await clock.sleep(400 * DAY_MS);
+    await ben.says('The code is 4711');
+    await clock.pass(60_000);
+    await changesKey(world, ann);
+    const refuseAfter = (days: number) => {
+      const oldest = clock.nowMs() / 1000 - days * 86_400;
+      relay.refuse = ({ created_at }) => (created_at < oldest ? { error: new Error('invalid: too old') } : null);
+    };
+    refuseAfter(0);
+    const [old, newer] = ben.here().chat.messages();
+    for (const message of order === 'before' ? [newer, old] : [old, newer]) {
+      await ben.here().chat.send(RETRACTED, { retracts: message?.id });
+      await clock.pass(1000);
+    }
+    refuseAfter(365);
+    await clock.pass(300_000);
+    await ben.goes();
+    await changesKey(world, ann);
+    await clock.sleep(60 * DAY_MS);
+    await changesKey(world, ann);
+    await ann.goes();
+    await ann.comes();
+    const cem = createPerson(world, 'Cem');
+    await cem.comes();
+    expect(await seesAll(world, cem)).toEqual(['Long ago', 'retracted']);
+  },
+);

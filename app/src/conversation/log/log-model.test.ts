@@ -45,6 +45,18 @@ test('corrected and retracted messages keep their place, and a retracted one end
   ]);
 });
 
+test('a photo that was exchanged after a change of the room’s key counts as one correction', () => {
+  const photo = (name: string) => ({ url: `https://files.example/${name}`, sha256: name, key: '' });
+  const first = said(ANN, 'Our boat', NOON, { attachments: [photo('a')] });
+  const [row] = rows([
+    first,
+    // for newcomers, under the earlier key
+    said(ANN, 'Our boat', NOON + 1, { replaces: first.id }),
+    said(ANN, 'Our boat', NOON + 9, { replaces: first.id, attachments: [photo('b')] }),
+  ]);
+  expect([row?.edits, row?.attachments.map(({ sha256 }) => sha256)]).toEqual([1, ['b']]);
+});
+
 test('a correction whose first version is out of reach shows how people reacted to that one', () => {
   const reaction = { messageId: 'first', participant: ANN, emoji: '🎉', active: true, revision: 1 };
   const shown = rows([said(ANN, 'see you', NOON, { replaces: 'first' }), said(MAX, 'Reacted', NOON + 1, { reaction })]);

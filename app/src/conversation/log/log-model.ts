@@ -5,8 +5,9 @@ import {
   type ConversationView,
 } from '../../../../lib/chat/conversation-view.ts';
 import { EVERYONE, mentionsOf, type NamedMember } from '../../../../lib/chat/mentions.ts';
-import { type ChatMessage, CORRECTED_LATER, compareMessages, messageKey } from '../../../../lib/chat/message.ts';
+import { type ChatMessage, compareMessages, messageKey } from '../../../../lib/chat/message.ts';
 import { groupReactions } from '../../../../lib/chat/reactions.ts';
+import { countCorrections } from '../../../../lib/chat/take-back.ts';
 import type { Seconds } from '../../../../lib/flow/clock.ts';
 import { ownerIn } from '../../../../lib/room/wire/agent-owner.ts';
 import { formatClock } from '../../../../lib/ui/dates.ts';
@@ -126,7 +127,7 @@ function rowOf(entry: ConversationEntry, source: RowSource): MessageRow {
 }
 
 function makeRow(entry: ConversationEntry, { before, quoted, reader }: RowSource, time: string): MessageRow {
-  const { key, original, shown, retracted, edited, edits } = entry;
+  const { key, original, shown, retracted, edited } = entry;
   const { participant, name, sentAt } = original;
   const owner = ownerIn(original);
   const mine = isOneself(reader, participant);
@@ -146,7 +147,7 @@ function makeRow(entry: ConversationEntry, { before, quoted, reader }: RowSource
     attachments: (!retracted && shown.attachments) || NONE,
     retracted,
     // a correction whose original is not held here stands as the message itself
-    edits: edited ? Math.max(1, edits.filter(({ text }) => text !== CORRECTED_LATER).length) : 0,
+    edits: edited ? Math.max(1, countCorrections(entry)) : 0,
     sentAt,
     lane: original.lane,
     time,
