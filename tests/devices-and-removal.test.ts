@@ -118,7 +118,7 @@ test('after a removal a member’s new computer says what it waits for, and goes
   await Promise.all([laptop, cemAgain].map((person) => person.close()));
 });
 
-test('after a removal the keeper goes on from a new computer, though nobody else is there', async () => {
+test('after a removal the keeper goes on from a new computer, though no other member is there', async () => {
   const profile = await mkdtemp(join(tmpdir(), 'quendle-'));
   onTestFinished(() => rm(profile, { recursive: true, force: true }));
   const [ada, ben, eve] = await Promise.all([start('Ada'), start('Ben', profile), start('Eve')]);

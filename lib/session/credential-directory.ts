@@ -21,7 +21,7 @@ export type CredentialDirectory = {
 
 const MOST_DEVICES = 1024;
 const RECENT_SECONDS = 30 * 24 * 60 * 60;
-/** A member who comes so seldom is still a member, and gets the key of a room that somebody else was removed from. */
+/** A member who comes so seldom is still a member, and gets the new key of a room from which another person was removed. */
 export const SELDOM_SECONDS = 365 * 24 * 60 * 60;
 
 export function createCredentialDirectory(clock: Clock): CredentialDirectory {

@@ -26,7 +26,7 @@ beforeEach(() => {
   keeper.hasEarlierVersion = false;
 });
 
-/** Ann keeps the room, and Ben is in it. Now and then she removes somebody, and Mallory first. Both close the program in between. */
+/** Ann keeps the room, and Ben is in it. Now and then she removes a person, and Mallory first. Both close the program in between. */
 async function createRoom(removals: number, { daysApart = 60, others = 0 } = {}) {
   const world = createWorld();
   const { clock } = world;

@@ -109,7 +109,7 @@ test('a person who gets a list of rooms of their own in one window has it in the
   expect(personName(createPersonStore(device, pubkey), pubkey)).toBe('Ann at work');
 });
 
-test('a person who signs out in one window is signed out in the others, where somebody else may be by then', async () => {
+test('a person who signs out in one window is signed out in the others, where the next person may be by then', async () => {
   const device = createMemoryStore();
   const remember = (byte: string) =>
     createAccountMemory(createDeviceStore(device), createMemoryStore()).write(

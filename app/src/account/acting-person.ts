@@ -285,7 +285,7 @@ export function createActingPerson(needs: ActingPersonNeeds): ActingPerson {
     changed.tell(current, before);
   }
 
-  // somebody else may come to this computer, and would go on as the person in another window
+  // the next person at this computer would go on as this one in another window
   const signedOut = new BroadcastChannel('quendle.signed-out');
   signedOut.addEventListener('message', async ({ data }) => {
     const { current, remembered } = account;

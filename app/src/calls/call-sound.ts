@@ -7,9 +7,9 @@ export type CallSound = {
   play(received: readonly ReceivedTrack[]): void;
   /** Somebody is to be louder or quieter, or all of it comes from another speaker. */
   adjust(): void;
-  /** Browsers may play nothing until somebody has pressed something. */
+  /** Browsers may play nothing until the person has pressed something. */
   readonly isBlocked: boolean;
-  /** Somebody has, or the engine has stopped the page for a while: it pauses all sound then, and leaves it so. */
+  /** The person has pressed something, or the engine has stopped the page for a while: it pauses all sound then, and leaves it so. */
   resume(): void;
 };
 

@@ -5,7 +5,7 @@ const UNHEARD = 0.001;
 
 /**
  * Keeps the call of a person who looks at something else on their phone. Chromium stops a page there that has been out of sight and
- * silent for a minute, such as while all others are muted. Its person then hears nobody, and newcomers cannot reach them.
+ * silent for a minute, such as while all others are muted. Its person then hears no other member, and newcomers cannot reach them.
  */
 export function stayRunning(
   life: Life,

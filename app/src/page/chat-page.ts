@@ -237,7 +237,7 @@ export function createChatPage(needs: ChatPageNeeds) {
     }
     askAgain();
   });
-  // where all accounts share their rooms, nobody gets the words of the one before
+  // where all accounts share their rooms, the next person does not get the words of the one before
   const writeAsAccount = () => composer.writeAs(person().pubkey, true);
   people.account.onChange(writeAsAccount);
   writeAsAccount();

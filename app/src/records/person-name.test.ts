@@ -44,7 +44,7 @@ test('what a guest has said is no longer that of the next account, once the gues
   savePersonName(store, null, 'Ada');
   takeGuestName(store, ADA);
   expect([ADA, EVE, guest].map((person) => guestBefore(store, ROOM, person))).toEqual([guest, null, null]);
-  // somebody else is the guest from now on
+  // another person is the guest from now on
   savePersonName(store, null, 'Gus');
   expect(guestBefore(store, ROOM, EVE)).toBe(guest);
 });

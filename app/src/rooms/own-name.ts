@@ -21,7 +21,7 @@ export function takeOwnName(person: Person): void {
   const list = listOfRooms.of(person);
   const look = () => {
     const { pubkey, account } = person;
-    // during a sign-out, the name would become that of whoever comes next
+    // during a sign-out, the name would become that of the next person
     if (pubkey === null || account.remembered?.pubkey !== pubkey) return;
     if (person.name() === null && !stage.atDoor) person.rename(nameInRooms(list, pubkey), { isFound: true });
   };

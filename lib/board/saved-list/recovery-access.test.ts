@@ -233,7 +233,7 @@ test('a board that another device saves while the signer is asked stays in the l
   expect((await phone.run(phone.access.read)).boards).toEqual(listOf(tea, garden, trip));
 });
 
-test('a file server that drops what nobody opens for a week keeps the list, and gets back what it has lost', async () => {
+test('a file server that drops what was not opened for a week keeps the list, and gets back what it has lost', async () => {
   const world = createWorld();
   let openedAt = world.clock.nowMs();
   const fetch: typeof world.fetch = (url, request) => {

@@ -14,7 +14,7 @@ export type StoredList = {
   read(attempt: Attempt, manifest: StashManifest): Promise<ReadList>;
   /** Gives what the next manifest has to say. `wrappedVaultKey`: that of the one before. */
   write(attempt: Attempt, list: BoardList, wrappedVaultKey: string | null): Promise<Omit<StashManifest, 'v'>>;
-  /** Opens the list on each of its servers, since many drop what nobody opens, and gives it back to those that have lost it. */
+  /** Opens the list on each of its servers, since many drop what is not opened, and gives it back to those that have lost it. */
   lookAfter(attempt: Attempt, sealed: SealedList): Promise<void>;
 };
 
