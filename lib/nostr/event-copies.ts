@@ -12,7 +12,7 @@ import { verifyEventUncached } from './event-verifier.ts';
 export type CopyTerms = {
   readonly account: string;
   /** What the events are about: a reader asks for nothing else. */
-  readonly subject: 'rooms' | 'boards';
+  readonly subject: 'rooms' | 'boards' | 'calls';
 };
 
 export const COPY_AGAIN_SECONDS: Seconds = 7 * 24 * 60 * 60;
@@ -55,18 +55,25 @@ export function copyEvents(
   return copies;
 }
 
+/** What a copy says to be events of the account, if it is one. None of them is checked. */
+export function readCopy(copy: NostrEvent, { account, subject }: CopyTerms): readonly NostrEvent[] {
+  if (copy.kind !== KIND || tagValue(copy, 'l') !== labelOf(subject)) return [];
+  const events = parseJson(copy.content);
+  return (Array.isArray(events) ? events : []).flatMap((value) => {
+    const event = readEvent(value);
+    return event?.pubkey === account ? event : [];
+  });
+}
+
 /** The wanted events that a copy brings, if it is one. `isWanted` is asked before the signatures are checked, which takes long. */
 export function eventsInCopy(
   copy: NostrEvent,
-  { account, subject }: CopyTerms,
+  terms: CopyTerms,
   isWanted: (event: NostrEvent) => boolean,
 ): readonly NostrEvent[] {
-  if (copy.kind !== KIND || tagValue(copy, 'l') !== labelOf(subject)) return [];
-  const events = parseJson(copy.content);
   const found: NostrEvent[] = [];
-  for (const value of Array.isArray(events) ? events : []) {
-    const event = readEvent(value);
-    if (event?.pubkey !== account || !isWanted(event)) continue;
+  for (const event of readCopy(copy, terms)) {
+    if (!isWanted(event)) continue;
     // a stranger may have filled the copy, and each false signature would take a millisecond
     if (!verifyEventUncached(event)) break;
     found.push(event);

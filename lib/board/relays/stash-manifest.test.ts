@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest';
 import { createFakeClock, passWhile } from '../../../testing/fake-clock.ts';
-import { publicKeyOf } from '../../crypto/nostr-keys.ts';
+import { newSecretKey, publicKeyOf } from '../../crypto/nostr-keys.ts';
 import { isNewer, type NostrEvent, signEvent } from '../../nostr/event.ts';
+import { copyEvents } from '../../nostr/event-copies.ts';
 import type { StoredQuery } from '../../session/kit.ts';
 import { A, B } from './relays-fixture.ts';
 import { type ManifestRead, readNewestStashManifest, SilentRelayError, STASH_MANIFEST_KIND } from './stash-manifest.ts';
@@ -48,6 +49,7 @@ function recovery(a: Relay, b: Relay = { held: null }) {
     for (const relay of relays.values()) {
       if (!relay.losesAll && (!relay.held || isNewer(event, relay.held))) relay.held = event;
     }
+    return [];
   };
   let silentSince: ReadonlyMap<string, number> = new Map();
   const silence = {
@@ -84,6 +86,14 @@ test('relays that have lost the latest manifest get it back; one that still show
     const slow = recovery({ held, answersFromMemory: true }, { held, answersFromMemory: true });
     expect((await slow.read({ previous })).event).toEqual(previous);
   }
+});
+
+test('an older manifest on one relay hides no newer one of which another has only a copy left', async () => {
+  const day = 86_400;
+  const newer = manifest(START - 40 * day);
+  const [copy = null] = copyEvents([newer], { account: person, subject: 'boards' }, newSecretKey(), START);
+  const found = await recovery({ held: manifest(START - 60 * day) }, { held: copy }).read();
+  expect(found.event).toEqual(newer);
 });
 
 test.each([

@@ -2,7 +2,7 @@ import { hasExactly, isHexKey, isRecord } from '../../check.ts';
 import { utf8 } from '../../crypto/bytes.ts';
 import { type Clock, nowSeconds, pause } from '../../flow/clock.ts';
 import { isNewer, isSameTags, type NostrEvent, readEvent, tagValue } from '../../nostr/event.ts';
-import { copiesFilter, eventsInCopy } from '../../nostr/event-copies.ts';
+import { COPY_AGAIN_SECONDS, copiesFilter, eventsInCopy } from '../../nostr/event-copies.ts';
 import { verifyEventUncached } from '../../nostr/event-verifier.ts';
 import { parseJson } from '../../parse-json.ts';
 import { assertCompleteStoredQuery, type StoredQuery, type StoredQueryOutcome } from '../../session/kit.ts';
@@ -32,14 +32,14 @@ export type ManifestRead = {
   readonly signal?: AbortSignal | undefined;
   /** What this device saw last. Nothing older is taken. */
   readonly previous?: NostrEvent | null | undefined;
-  /** Gives that back to the relays that have answered without it. */
-  giveBack(event: NostrEvent, found: FoundManifests): Promise<unknown>;
+  /** Gives that back to the relays that have answered without it. Tells the ids of the copies that it has made of it. */
+  giveBack(event: NostrEvent, found: FoundManifests): Promise<readonly string[]>;
   /** Without it, every relay has to answer. */
   readonly silence?: RelaySilence;
 };
 
 export type FoundManifests = {
-  /** The newest one. Relays that hold none may have a copy of it. */
+  /** The newest one. Relays may have only a copy of it. */
   readonly event: NostrEvent | null;
   readonly sources: StoredQueryOutcome;
   /** The manifest that each relay gave. One that was away may still hold an older one. */
@@ -103,12 +103,12 @@ export async function readNewestStashManifest(read: ManifestRead): Promise<Newes
   let found = await ask(read);
   if (previous && isOutdated(found)) {
     // relays clean up: only one that has the latest again, and still gives another, hides something
-    await giveBack(previous, found);
-    found = await ask(read);
+    const copies = await giveBack(previous, found);
+    found = await ask(read, copies);
     if (isOutdated(found)) {
       await pause(clock, ASK_AGAIN_MS);
       signal?.throwIfAborted();
-      found = await ask(read);
+      found = await ask(read, copies);
     }
   }
   if (isOutdated(found)) throw new Error('Stash manifest rollback or withholding detected');
@@ -119,7 +119,7 @@ export async function readNewestStashManifest(read: ManifestRead): Promise<Newes
   return { ...found, doc: event && parseStashManifest(event) };
 }
 
-async function ask(read: ManifestRead): Promise<FoundManifests> {
+async function ask(read: ManifestRead, ownCopies: readonly string[] = []): Promise<FoundManifests> {
   const { person, query, clock, signal, silence } = read;
   const held = new Map<string, NostrEvent>();
   const take = (event: NostrEvent, source?: string) => {
@@ -134,16 +134,30 @@ async function ask(read: ManifestRead): Promise<FoundManifests> {
   const { queried, eosed, unavailable } = outcome;
   const gone = await findGone(outcome, nowSeconds(clock), silence);
   if (!unavailable.every((relay) => gone.has(relay))) throw new SilentRelayError('Stash manifest query is incomplete');
-  const event = newestOf([...held.values()]) ?? newestOf(await askForCopies(read));
+  const given = newestOf([...held.values()]);
+  // another relay may have deleted a newer one for its age
+  const mayBeOutdated = !given || nowSeconds(clock) - given.created_at >= COPY_AGAIN_SECONDS;
+  const event = mayBeOutdated ? await findInCopies(read, given, ownCopies) : given;
   return { event, held, sources: { queried: [...queried], eosed: [...eosed], unavailable: [...unavailable] } };
 }
 
-async function askForCopies({ person, query, signal }: ManifestRead): Promise<readonly NostrEvent[]> {
+/** Gives the newest manifest of which relays have a copy, if it is newer than the one that they gave. */
+async function findInCopies(
+  { person, query, signal }: ManifestRead,
+  given: NostrEvent | null,
+  ownCopies: readonly string[],
+): Promise<NostrEvent | null> {
   const terms = { account: person, subject: 'boards' } as const;
-  const copied: NostrEvent[] = [];
-  const take = (copy: NostrEvent) => void copied.push(...eventsInCopy(copy, terms, () => true));
-  await query([copiesFilter(terms)], take, signal);
-  return copied.filter((event) => checkStashManifestCandidate(event, person));
+  let newest = given;
+  const isNews = (event: NostrEvent) =>
+    event.kind === STASH_MANIFEST_KIND && tagValue(event, 'd') === APP && (!newest || isNewer(event, newest));
+  const take = (copy: NostrEvent) => {
+    newest = newestOf(eventsInCopy(copy, terms, isNews)) ?? newest;
+  };
+  // strangers may have made more copies than relays are asked for
+  const own = ownCopies.length > 0 ? [{ ids: ownCopies }] : [];
+  await query([copiesFilter(terms), ...own], take, signal);
+  return newest && checkStashManifestCandidate(newest, person);
 }
 
 const newestOf = (events: readonly NostrEvent[]): NostrEvent | null =>

@@ -46,9 +46,8 @@ export function readManifest(
       clock,
       signal: attempt.signal,
       previous: isUsable ? pending : observed,
-      async giveBack(event, found) {
-        await publishManifest(needs, event, await older.keep(attempt, found, event), attempt.signal);
-      },
+      giveBack: async (event, found) =>
+        publishManifest(needs, event, await older.keep(attempt, found, event), attempt.signal),
       ...(purpose === 'change' && { silence: relaySilence(database, person.pubkey) }),
     }),
   );
@@ -91,28 +90,41 @@ export async function signManifest(
   return event;
 }
 
-/** Publishes the manifest on the relays that have just answered: the others would only keep the person waiting once more. */
+/**
+ * Publishes the manifest on the relays that have just answered: the others would only keep the person waiting once more. Gives the ids of the
+ * copies that go with it.
+ */
 export async function publishManifest(
-  { relays, person, database, clock }: ManifestNeeds,
+  needs: ManifestNeeds,
   event: NostrEvent,
   answering: readonly string[],
   signal?: AbortSignal,
-): Promise<void> {
-  const { pubkey } = person;
-  const copies: NostrEvent[] = [];
-  if (isOld(event, clock)) {
-    const now = nowSeconds(clock);
-    const key = await loadCopyKey(database, pubkey, now);
-    copies.push(...copyEvents([event], { account: pubkey, subject: 'boards' }, key, now));
-  }
+): Promise<readonly string[]> {
+  const { relays, person } = needs;
+  const copies = isOld(event, needs.clock) ? await copyManifest(needs, event) : [];
   const outcomes = await Promise.all(
     answering.flatMap((relay) => [
-      publishStashManifest({ relays, relay, event, person: pubkey, signal }),
+      publishStashManifest({ relays, relay, event, person: person.pubkey, signal }),
       ...copies.map((copy) => relays.publish(relay, copy, signal)),
     ]),
   );
   if (!outcomes.some(({ status }) => status === 'returned')) {
     throw new Error('No recovery relay returned the published manifest');
+  }
+  return copies.map(({ id }) => id);
+}
+
+/** For relays that refuse the manifest for its age. A full disk has no place for the key. */
+async function copyManifest(
+  { person: { pubkey: account }, database, clock }: ManifestNeeds,
+  event: NostrEvent,
+): Promise<readonly NostrEvent[]> {
+  const now = nowSeconds(clock);
+  try {
+    return copyEvents([event], { account, subject: 'boards' }, await loadCopyKey(database, account, now), now);
+  } catch (error) {
+    console.warn('boards: the saved list could not be copied:', error);
+    return [];
   }
 }
 

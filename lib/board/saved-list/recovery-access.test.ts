@@ -2,8 +2,11 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { expectWarning } from '../../../testing/expect-warning.ts';
 import { startFiles } from '../../../testing/files.ts';
 import { startRelay } from '../../../testing/relay.ts';
+import { newSecretKey } from '../../crypto/nostr-keys.ts';
 import { runAttempt } from '../../flow/attempt.ts';
-import { systemClock } from '../../flow/clock.ts';
+import { nowSeconds, systemClock } from '../../flow/clock.ts';
+import { type NostrEvent, signEvent } from '../../nostr/event.ts';
+import { copyEvents } from '../../nostr/event-copies.ts';
 import { RelayBackoff } from '../../nostr/relay-backoff.ts';
 import { SocketMultiplexer } from '../../nostr/shared-sockets.ts';
 import { authoriseDevice } from '../keys/authorise-device.ts';
@@ -15,6 +18,7 @@ import { lookAfterSavedList } from './daily-look.ts';
 import { A, addDevice, B, createWorld, SERVER } from './recovery-fixture.ts';
 
 const DAY_MS = 86_400_000;
+const EMPTY = signEvent({ kind: 1, created_at: 0, tags: [], content: '' }, newSecretKey());
 const [tea, garden, trip] = [savedBoard(1, { name: 'Tea' }), savedBoard(2), savedBoard(3)];
 
 test('a new device finds all boards with one relay down, and again after the relays have forgotten them', async () => {
@@ -320,4 +324,30 @@ test('a device that was off for months still saves its boards on relays that ref
   await world.clock.pass(100 * DAY_MS);
   const { boards } = await laptop.run((attempt) => laptop.access.sync(attempt, listOf(garden)));
   expect(boards).toEqual(listOf(tea, garden));
+});
+
+test('a device saves its boards however many copies a stranger makes for relays that refuse its last manifest', async () => {
+  const world = createWorld();
+  world.limits.mostAgeSeconds = (30 * DAY_MS) / 1000;
+  const laptop = await addDevice(world);
+  await laptop.run((attempt) => laptop.access.sync(attempt, listOf(tea)));
+  await world.clock.pass(100 * DAY_MS);
+  const later = nowSeconds(world.clock) + 60;
+  for (let index = 0; index < 100; index++) {
+    const [copy] = copyEvents([EMPTY], { account: laptop.person.pubkey, subject: 'boards' }, newSecretKey(), later);
+    for (const relay of [A, B]) await world.relays.publish(relay, copy as NostrEvent);
+  }
+  const saving = laptop.run((attempt) => laptop.access.sync(attempt, listOf(garden)));
+  expect((await world.settled(saving)).boards).toEqual(listOf(tea, garden));
+});
+
+test('on a full disk, relays still get back the manifest that they have lost', async () => {
+  expectWarning('could not be copied');
+  const world = createWorld();
+  const laptop = await addDevice(world);
+  await laptop.run((attempt) => laptop.access.sync(attempt, listOf(tea)));
+  await world.clock.pass(10 * DAY_MS);
+  world.manifests.clear();
+  vi.spyOn(laptop.database, 'write').mockRejectedValue(new DOMException('', 'QuotaExceededError'));
+  expect((await laptop.run(laptop.access.read)).boards).toEqual(listOf(tea));
 });

@@ -6,7 +6,8 @@ import { conversationKey, decryptNip44, encryptNip44 } from '../../crypto/nip44.
 import { publicKeyOf } from '../../crypto/nostr-keys.ts';
 import { type Attempt, runAttempt } from '../../flow/attempt.ts';
 import { createLife } from '../../flow/life.ts';
-import { isNewer, type NostrEvent, signEvent } from '../../nostr/event.ts';
+import { isNewer, type NostrEvent, signEvent, tagValue } from '../../nostr/event.ts';
+import { matchesAny } from '../../nostr/filter.ts';
 import type { BoardPerson, BoardRelays } from '../ports.ts';
 import { STASH_MANIFEST_KIND } from '../relays/stash-manifest.ts';
 import { openPlosketDatabase } from '../store/open-database.ts';
@@ -22,6 +23,7 @@ export const SERVER = 'https://files.example/';
 export function createWorld() {
   const clock = createFakeClock();
   const manifests = new Map<string, NostrEvent>();
+  /** Each stands under its relay, key and name. */
   const copies = new Map<string, NostrEvent>();
   const blobs = new Map<string, Uint8Array>();
   const published = new Set<string>();
@@ -30,12 +32,16 @@ export function createWorld() {
   const limits = { mostAgeSeconds: Number.POSITIVE_INFINITY };
   const isTooOld = ({ created_at }: NostrEvent) => clock.nowMs() / 1000 - created_at > limits.mostAgeSeconds;
   const relays: Pick<BoardRelays, 'storedSoon' | 'publish'> = {
-    async storedSoon(_filters, onEvent) {
+    async storedSoon(filters, onEvent) {
       const queried = [A, B];
       const eosed = queried.filter((relay) => !away.has(relay));
       for (const relay of eosed) {
-        for (const event of [manifests.get(relay), copies.get(relay)]) {
-          if (event && !isTooOld(event)) onEvent(event, relay);
+        const copied = [...copies].flatMap(([place, copy]) => (place.startsWith(relay) ? copy : []));
+        const held = [manifests.get(relay) ?? [], copied].flat().filter((event) => !isTooOld(event));
+        held.sort((a, b) => b.created_at - a.created_at);
+        for (const filter of filters) {
+          const found = held.filter((event) => matchesAny([filter], event)).slice(0, filter.limit);
+          for (const event of found) onEvent(event, relay);
         }
       }
       return { queried, eosed, unavailable: queried.filter((relay) => away.has(relay)) };
@@ -44,10 +50,12 @@ export function createWorld() {
       if (away.has(relay)) return { status: 'unavailable' };
       if (isTooOld(event)) return { status: 'refused', retryable: false, reason: 'invalid: created_at too early' };
       published.add(event.id);
-      const held = event.kind === STASH_MANIFEST_KIND ? manifests : copies;
-      const before = held.get(relay);
-      if (!before || isNewer(event, before)) held.set(relay, event);
-      return { status: held.get(relay) === event ? 'returned' : 'unavailable' };
+      const isManifest = event.kind === STASH_MANIFEST_KIND;
+      const held = isManifest ? manifests : copies;
+      const place = isManifest ? relay : [relay, event.pubkey, tagValue(event, 'd')].join();
+      const before = held.get(place);
+      if (!before || isNewer(event, before)) held.set(place, event);
+      return { status: held.get(place) === event ? 'returned' : 'unavailable' };
     },
   };
   const fetch = async (url: unknown, { method, body }: RequestInit = {}) => {

@@ -3,11 +3,13 @@ import type { NodePairing } from '../../../../lib/call-relay-node/call-access.ts
 import { conversationKey, decryptNip44, encryptNip44 } from '../../../../lib/crypto/nip44.ts';
 import { publicKeyOf } from '../../../../lib/crypto/nostr-keys.ts';
 import { nowSeconds } from '../../../../lib/flow/clock.ts';
-import { signEvent } from '../../../../lib/nostr/event.ts';
+import { type NostrEvent, signEvent } from '../../../../lib/nostr/event.ts';
 import { createFakeClock } from '../../../../testing/fake-clock.ts';
 import { createMemoryRelay } from '../../../../testing/memory-relay.ts';
 import { noteUnpaired } from '../../records/call-relay-pairing.ts';
 import { personInMemory } from '../../records/records-fixture.ts';
+import { createAccountCopies } from '../../rooms/of-account/account-copies.ts';
+import { BookmarkStore } from '../../rooms/of-account/bookmark-store.ts';
 import { createPairingSync } from './account-sync.ts';
 
 const SECRET = new Uint8Array(32).fill(1);
@@ -51,6 +53,11 @@ function account() {
       });
     return Object.assign(own, {
       start,
+      /** The device is on, and looks after what its account has on relays. */
+      copies() {
+        const bookmarks = new BookmarkStore(records, ANN);
+        createAccountCopies({ account: ANN, records, bookmarks, transport: relay.connect(), clock }).renew();
+      },
       unpair() {
         own.pairing = null;
         noteUnpaired(records, ANN, nowSeconds(clock));
@@ -123,4 +130,34 @@ test('the later change of two devices holds, also against a change that waited t
   laptop.start();
   await settled();
   expect([laptop.pairing, phone.pairing]).toEqual([pairing('b'), pairing('b')]);
+});
+
+test('relays that delete and refuse what is 30 days old still bring the node, or its end, to the other devices', async () => {
+  const DAY_MS = 86_400_000;
+  const { clock, relay, settled, device } = account();
+  const isOld = (event: NostrEvent) => nowSeconds(clock) - event.created_at > 30 * 86_400;
+  relay.refuse = (event) => (isOld(event) ? { error: new Error('created_at too early') } : null);
+  async function months() {
+    for (let day = 0; day < 100; day++) {
+      await clock.pass(DAY_MS);
+      for (const event of relay.events.filter(isOld)) relay.lose(event.id);
+    }
+  }
+  const [laptop, phone] = [device(), device()];
+  laptop.pairing = pairing('a');
+  const onLaptop = laptop.start();
+  await onLaptop.save(laptop.pairing);
+  laptop.copies();
+  await months();
+  const onPhone = phone.start();
+  await settled();
+  expect(phone.pairing).toEqual(pairing('a'));
+
+  onPhone.close();
+  laptop.unpair();
+  await onLaptop.retry();
+  await months();
+  phone.start();
+  await settled();
+  expect(phone.pairing).toBeNull();
 });

@@ -3,6 +3,7 @@ import { isRecord } from '../../../../lib/check.ts';
 import { type Clock, nowSeconds } from '../../../../lib/flow/clock.ts';
 import { createTurns } from '../../../../lib/flow/turns.ts';
 import { isNewer, isSameTags, type NostrEvent } from '../../../../lib/nostr/event.ts';
+import { copiesFilter, eventsInCopy } from '../../../../lib/nostr/event-copies.ts';
 import { signExactly } from '../../../../lib/nostr/sign-exactly.ts';
 import type { Transport } from '../../../../lib/nostr/transport.ts';
 import { parseJson } from '../../../../lib/parse-json.ts';
@@ -162,7 +163,16 @@ export function createPairingSync(needs: PairingSyncNeeds): PairingSync {
   }
 
   const filter = { kinds: [KIND], authors: [pubkey], '#d': [NAME] };
-  const unsubscribe = transport.subscribe([filter], receive, () => void retry());
+  /** The account’s devices copy it for relays that delete what is old, together with its rooms. */
+  const copies = { account: pubkey, subject: 'calls' } as const;
+  const unsubscribe = transport.subscribe(
+    [filter, copiesFilter(copies)],
+    (event) => {
+      if (event.pubkey === pubkey) receive(event);
+      else for (const each of eventsInCopy(event, copies, (inside) => !isOvertaken(inside))) receive(each);
+    },
+    () => void retry(),
+  );
   return {
     save: (pairing) => inTurn(async () => !isClosed && write(pairing)),
     retry,

@@ -24,7 +24,7 @@ export type StoredBookmark = {
   readonly isApplied: boolean;
 };
 
-/** The key by which this device signs copies of the bookmarks, and when it did so last. */
+/** The key by which this device signs copies of the bookmarks, and when it did so last. A new device counts from its first start. */
 export type CopyMark = { readonly key: string; readonly at: Seconds };
 
 const BOOKMARKS = 'quendle.bookmarks.';

@@ -1,8 +1,9 @@
 import { toHex } from '../../../../lib/crypto/bytes.ts';
-import { publicKeyOf } from '../../../../lib/crypto/nostr-keys.ts';
+import { newSecretKey, publicKeyOf } from '../../../../lib/crypto/nostr-keys.ts';
 import { type Clock, nowSeconds } from '../../../../lib/flow/clock.ts';
 import { createListeners } from '../../../../lib/flow/listeners.ts';
 import { isNewer, type NostrEvent, signEvent, tagValue } from '../../../../lib/nostr/event.ts';
+import { copyEvents } from '../../../../lib/nostr/event-copies.ts';
 import type { Transport } from '../../../../lib/nostr/transport.ts';
 import { createRoomInvitation, type RoomInvitation } from '../../../../lib/room/invitations/invitation.ts';
 import { encodeRoomLink, parseRoomLink } from '../../../../lib/room/links/room-link.ts';
@@ -46,6 +47,8 @@ export function createRelay(clock: FakeClock, random: () => number, mostAgeMs = 
   const connection = createListeners('connection of a relay');
   let kept = new Map<string, NostrEvent>();
   let copy = new Map(kept);
+  /** All that the account has ever signed. Anybody may have kept it. */
+  const signed: NostrEvent[] = [];
   let isAway = false;
   let isCalm = false;
   const isOutdated = ({ created_at }: NostrEvent) => created_at * 1000 < clock.engineMs() - mostAgeMs;
@@ -75,6 +78,13 @@ export function createRelay(clock: FakeClock, random: () => number, mostAgeMs = 
     rollBack() {
       kept = new Map(copy);
     },
+    /** A stranger copies some of what the account has ever signed, whatever has become of it since. */
+    replay() {
+      const events = signed.filter(() => random() < 0.3);
+      const now = Math.floor(clock.engineMs() / 1000);
+      const copies = copyEvents(events, { account: ACCOUNT, subject: 'rooms' }, newSecretKey(), now);
+      for (const each of copies) relay.take(each);
+    },
     take(event: NostrEvent): boolean {
       const place = event.pubkey + tagValue(event, 'd');
       const known = kept.get(place);
@@ -82,6 +92,7 @@ export function createRelay(clock: FakeClock, random: () => number, mostAgeMs = 
       if (known?.id === event.id) return true;
       if (known && !isNewer(event, known)) return false;
       kept.set(place, event);
+      if (event.pubkey === ACCOUNT) signed.push(event);
       for (const line of lines) line(event);
       return true;
     },

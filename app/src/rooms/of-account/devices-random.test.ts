@@ -100,8 +100,8 @@ test.each(SEEDS)(
       clock.setBack(ahead);
     }
 
-    function happens({ leave, comeBack, lose, backUp, rollBack }: Relay): void {
-      pick([leave, leave, leave, comeBack, comeBack, lose, backUp, rollBack])();
+    function happens({ leave, comeBack, lose, backUp, rollBack, replay }: Relay): void {
+      pick([leave, leave, leave, comeBack, comeBack, lose, backUp, rollBack, replay, replay])();
     }
 
     for (let step = 0; step < STEPS; step++) {

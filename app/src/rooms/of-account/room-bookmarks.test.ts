@@ -1,7 +1,9 @@
 import { describe, expect, test, vi } from 'vitest';
 import { toHex } from '../../../../lib/crypto/bytes.ts';
+import { newSecretKey } from '../../../../lib/crypto/nostr-keys.ts';
 import { type Clock, nowSeconds } from '../../../../lib/flow/clock.ts';
 import { type NostrEvent, tagValue } from '../../../../lib/nostr/event.ts';
+import { copyEvents } from '../../../../lib/nostr/event-copies.ts';
 import type { Transport } from '../../../../lib/nostr/transport.ts';
 import { createRoomInvitation } from '../../../../lib/room/invitations/invitation.ts';
 import { encodeRoomLink } from '../../../../lib/room/links/room-link.ts';
@@ -12,7 +14,7 @@ import { createLocalSignerFromNsec } from '../../../../obrin-login/src/local-sig
 import type { PeerEncryption } from '../../../../obrin-login/src/signer.ts';
 import { expectWarning } from '../../../../testing/expect-warning.ts';
 import { createFakeClock } from '../../../../testing/fake-clock.ts';
-import { createMemoryRelay } from '../../../../testing/memory-relay.ts';
+import { createMemoryRelay, type MemoryRelay } from '../../../../testing/memory-relay.ts';
 import { accountHeardAt } from '../../records/account-heard.ts';
 import { invitationOwner, keepAdmission, keptAdmission, writeInvitationOwner } from '../../records/kept-admissions.ts';
 import { keepRoomName } from '../../records/kept-appearance.ts';
@@ -31,16 +33,21 @@ const ACCOUNT = createLocalSignerFromNsec(KEY).pubkey;
 function setUp() {
   const clock = createFakeClock();
   const relay = createMemoryRelay();
-  /** Whether relays tell that they have given all they hold. */
-  const answers = { areWhole: true };
+  /** Whether relays tell that they have given all they hold, and how many events they give at once. */
+  const answers = { areWhole: true, most: Number.POSITIVE_INFINITY };
   const seconds = () => Math.floor(clock.nowMs() / 1000);
 
   function connect(): Transport {
     const line = relay.connect();
     return {
       ...line,
-      subscribe: (filters, onEvent, onStoredEnd) =>
-        line.subscribe(filters, onEvent, (since) => onStoredEnd?.(answers.areWhole ? since : undefined)),
+      subscribe(filters, onEvent, onStoredEnd) {
+        const asked = filters.map((filter) => ({
+          ...filter,
+          limit: Math.min(filter.limit ?? answers.most, answers.most),
+        }));
+        return line.subscribe(asked, onEvent, (since) => onStoredEnd?.(answers.areWhole ? since : undefined));
+      },
     };
   }
 
@@ -345,6 +352,30 @@ test.each([
   expect(again.said.at(-1)).toBe('Put back 1 room change your relays had lost. Up to date: 1 room on your account.');
 });
 
+test('an account with more rooms than relays give at once has them all on a new computer, and lost ones are put back', async () => {
+  const { clock, relay, answers, start } = setUp();
+  const laptop = start();
+  await clock.pass(0);
+  for (let index = 0; index < 150; index++) {
+    laptop.join(`${index}`);
+    if (index % 10 === 0) await clock.pass(5000);
+  }
+  await clock.pass(5000);
+  answers.most = 100;
+  const computer = start();
+  await clock.pass(5000);
+  expect(computer.titles()).toHaveLength(150);
+  expect(accountHeardAt(computer.records, ACCOUNT)).toBeGreaterThan(0);
+
+  const lost = [relay.events[3], relay.events[120]];
+  for (const event of lost) relay.lose(event?.id ?? '');
+  computer.bookmarks.close();
+  const again = start(computer.storage);
+  await clock.pass(5000);
+  expect(again.said.at(-1)).toMatch('Put back 2 room changes');
+  expect(relay.events).toEqual(expect.arrayContaining(lost));
+});
+
 describe('relays that delete and refuse what is older than 30 days', () => {
   const DAY_MS = 24 * 60 * 60 * 1000;
 
@@ -372,7 +403,7 @@ describe('relays that delete and refuse what is older than 30 days', () => {
     await days(1);
     const office = laptop.join('Office');
     laptop.join('Choir');
-    await days(1);
+    await days(8);
     const tablet = start();
     await days(1);
     tablet.bookmarks.close();
@@ -434,6 +465,79 @@ describe('relays that delete and refuse what is older than 30 days', () => {
     await days(1);
     expect(again.said.at(-1)).toMatch('accepted by a relay');
     expect(desk.titles().toSorted()).toEqual(['Choir', 'Garden']);
+    vi.restoreAllMocks();
+  });
+});
+
+describe('copies of an account’s bookmarks', () => {
+  const DAY_MS = 24 * 60 * 60 * 1000;
+  const terms = { account: ACCOUNT, subject: 'rooms' } as const;
+  const copiers = ({ events }: MemoryRelay) => new Set(events.map(({ pubkey }) => pubkey)).size - 1;
+
+  test('are no reason to believe that relays have a change: a stranger may have written them', async () => {
+    expectWarning('could not be sent');
+    const { clock, relay, start } = setUp();
+    const laptop = start();
+    await clock.pass(0);
+    relay.refuse = (event) => {
+      if (event.pubkey !== ACCOUNT) return null;
+      const copies = copyEvents([{ ...event, content: 'forged' }], terms, newSecretKey(), nowSeconds(clock));
+      for (const copy of copies) void relay.connect().publish(copy);
+      return { error: new Error('blocked') };
+    };
+    laptop.join('Choir');
+    await clock.pass(100_000);
+    expect(laptop.said.at(-1)).toMatch('sync was not confirmed');
+  });
+
+  test('make a signer open only the newest bookmark of a room, however many old ones a stranger has kept', async () => {
+    const { clock, relay, start } = setUp();
+    const phone = start();
+    await clock.pass(0);
+    const { roomId, room } = phone.join('Choir');
+    for (let at = 1; at < 10; at++) {
+      await clock.pass(5000);
+      keepRoomName(phone.records, roomId, { id: `${at}`, at, sentAt: at, name: `Choir ${at}` });
+      phone.bookmarks.save(room);
+    }
+    await clock.pass(5000);
+    const all = [...relay.events];
+    relay.forget();
+    const copies = all.flatMap((event) => copyEvents([event], terms, newSecretKey(), nowSeconds(clock)));
+    for (const copy of copies) await relay.connect().publish(copy);
+    const signer = createLocalSignerFromNsec(KEY);
+    const decrypt = vi.spyOn(signer.nip44 as PeerEncryption, 'decrypt');
+    const laptop = start(createMemoryStore(), signer);
+    await clock.pass(5000);
+    expect([laptop.titles(), decrypt.mock.calls.length]).toEqual([['Choir 9'], 1]);
+  });
+
+  test.each([
+    ['a relay refuses some', false],
+    ['a full disk keeps no key for them', true],
+  ])('do not pile up with each start when %s', async (_when, isFull) => {
+    vi.spyOn(console, 'warn').mockReturnValue();
+    const { clock, relay, start } = setUp();
+    const storage = createMemoryStore();
+    const laptop = start(storage);
+    await clock.pass(0);
+    for (let index = 0; index < 30; index++) laptop.join(`${index}`);
+    await clock.pass(0);
+    laptop.bookmarks.close();
+    await clock.pass(2 * DAY_MS);
+    // earlier versions kept no key
+    for (const name of storage.keys().filter((each) => each.endsWith('.copies'))) storage.remove(name);
+    relay.refuse = (event) => (tagValue(event, 'd')?.endsWith('rooms.1') ? { error: new Error('too large') } : null);
+    const set = (key: string, text: string) => {
+      if (isFull) throw new DOMException('', 'QuotaExceededError');
+      storage.set(key, text);
+    };
+    for (let day = 0; day < 5; day++) {
+      const again = start({ ...storage, set });
+      await clock.pass(DAY_MS);
+      again.bookmarks.close();
+    }
+    expect(copiers(relay)).toBe(isFull ? 0 : 1);
     vi.restoreAllMocks();
   });
 });

@@ -9,8 +9,8 @@ import { noteAccountHeard } from '../../records/account-heard.ts';
 import { loadSavedRoom, type SavedRoom } from '../../records/saved-room.ts';
 import type { PersonStore } from '../../records/stores.ts';
 import type { Status } from '../../shell/status-line.ts';
+import { createAccountCopies } from './account-copies.ts';
 import type { AccountRooms } from './account-rooms.ts';
-import { createBookmarkCopies } from './bookmark-copies.ts';
 import {
   BOOKMARK_KIND,
   BOOKMARK_LABEL,
@@ -23,8 +23,9 @@ import {
   secondOf,
   writeBookmark,
 } from './bookmark-record.ts';
-import { BookmarkStore, type KnownBookmark, type QueuedBookmark, type StoredBookmark } from './bookmark-store.ts';
+import { BookmarkStore, type KnownBookmark, type QueuedBookmark } from './bookmark-store.ts';
 import { createEventOpener } from './event-opener.ts';
+import { followEvents } from './follow-events.ts';
 import { createUnfinishedWork } from './unfinished-work.ts';
 
 /** Keeps the rooms of an account on its relays, sealed to its own key, and brings them to this device. */
@@ -71,10 +72,12 @@ export function createRoomBookmarks(needs: RoomBookmarksNeeds): RoomBookmarks {
   const bookmarks = new BookmarkStore(needs.records, pubkey);
   /** The latest second that the relays hold for each place. */
   const onRelays = new Map<string, number>();
-  /** The ids of the bookmarks of which they hold a copy. */
-  const copied = new Set<string>();
+  /** The newest event for each place, also from a copy. */
+  const newest = new Map<string, NostrEvent>();
   const terms = { account: pubkey, subject: 'rooms' } as const;
-  const copies = isPaused ? null : createBookmarkCopies({ bookmarks, transport, clock, terms, copied });
+  const copies = isPaused
+    ? null
+    : createAccountCopies({ account: pubkey, records: needs.records, bookmarks, transport, clock });
   const unfinished = createUnfinishedWork(clock);
   /** Events that were signed but not kept, because the disk is full: the signer is not to be asked every minute. */
   const signed = new WeakMap<QueuedBookmark, NostrEvent>();
@@ -116,16 +119,25 @@ export function createRoomBookmarks(needs: RoomBookmarksNeeds): RoomBookmarks {
     say(bookmarks.nextQueued() ? SYNC.stillQueued : SYNC.looking);
     unsubscribe();
     onRelays.clear();
-    copied.clear();
+    newest.clear();
+    for (const { known } of bookmarks.all()) if (known) note(known.event);
+    copies?.forget();
     isDelivered = false;
     isLookedUp = false;
     isWhole = false;
-    const filter = { kinds: [BOOKMARK_KIND], authors: [pubkey], '#l': [BOOKMARK_LABEL] };
-    unsubscribe = transport.subscribe([filter, copiesFilter(terms)], receive, (wholeSince) => {
-      isDelivered = true;
-      isWhole ||= wholeSince?.[0] === 0;
-      finishLookup();
-      noteHeard();
+    unsubscribe = followEvents({
+      transport,
+      filter: { kinds: [BOOKMARK_KIND], authors: [pubkey], '#l': [BOOKMARK_LABEL] },
+      beside: copiesFilter(terms),
+      onEvent: receive,
+      onAnswer(isAll, hasMore) {
+        newest.forEach(hear);
+        if (hasMore) return;
+        isDelivered = true;
+        isWhole ||= isAll;
+        finishLookup();
+        noteHeard();
+      },
     });
   }
 
@@ -152,20 +164,34 @@ export function createRoomBookmarks(needs: RoomBookmarksNeeds): RoomBookmarks {
 
   function receive(event: NostrEvent): void {
     if (isClosed) return;
-    for (const each of eventsInCopy(event, terms, isNewsInCopy)) hear(each);
     const place = bookmarkPlace(event, pubkey);
-    if (place === null) return;
+    if (place === null) {
+      receiveCopy(event);
+      return;
+    }
     onRelays.set(place, Math.max(event.created_at, onRelays.get(place) ?? 0));
+    note(event);
     hear(event);
   }
 
-  /** Other devices may copy bookmarks that are outdated. The signer is not asked to open them. */
-  function isNewsInCopy(event: NostrEvent): boolean {
-    copied.add(event.id);
+  /** Strangers and other devices may copy what is outdated. The signer is asked to open only the newest of all copies. */
+  function receiveCopy(copy: NostrEvent): void {
+    const news = eventsInCopy(copy, terms, isNews);
+    copies?.hear(copy, news);
+    for (const event of news) {
+      note(event);
+      if (isDelivered) hear(event);
+    }
+  }
+
+  function isNews(event: NostrEvent): boolean {
     const place = bookmarkPlace(event, pubkey);
-    const isKnown = ({ known }: StoredBookmark) =>
-      known !== null && tagValue(known.event, 'd') === place && !isNewer(event, known.event);
-    return place !== null && !bookmarks.all().some(isKnown);
+    const last = newest.get(place ?? '');
+    return place !== null && (!last || isNewer(event, last));
+  }
+
+  function note(event: NostrEvent): void {
+    if (isNews(event)) newest.set(tagValue(event, 'd') ?? '', event);
   }
 
   function hear(event: NostrEvent): void {
@@ -263,18 +289,21 @@ export function createRoomBookmarks(needs: RoomBookmarksNeeds): RoomBookmarks {
     const events = bookmarks.all().flatMap(({ known, queued }) => (known && !queued ? known.event : []));
     const isLost = (event: NostrEvent) => (onRelays.get(tagValue(event, 'd') ?? '') ?? 0) < event.created_at;
     const held = events.filter((event) => !isLost(event));
+    const refused: NostrEvent[] = [];
     let back = 0;
     for (const event of events.filter(isLost)) {
       if (await give(event)) back += 1;
-      else if (!(await copies?.carry(event))) break;
+      else refused.push(event);
     }
     if (back > 0 && !isClosed) say(putBack(back, bookmarks.rooms));
+    await copies?.carry(refused);
     for (const event of held) await give(event);
   }
 
   /** Gives whether a relay took the bookmark. */
   const give = async (event: NostrEvent): Promise<boolean> =>
     !isClosed &&
+    transport.connected !== false &&
     transport.publish(event).then(
       () => true,
       () => false,
@@ -315,7 +344,7 @@ export function createRoomBookmarks(needs: RoomBookmarksNeeds): RoomBookmarks {
     try {
       bookmarks.put(roomId, { queued: next });
       await transport.publish(event).catch(async (error) => {
-        if (transport.connected === false || !(await copies?.carry(event))) throw error;
+        if (transport.connected === false || !(await copies?.carry([event]))) throw error;
       });
       if (!isClosed) accept(next, event);
     } catch (error) {
