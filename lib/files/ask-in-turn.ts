@@ -1,3 +1,5 @@
+import { createTurns } from '../flow/turns.ts';
+
 type Failure = { readonly error: string };
 
 /** Sends orders to a thread that answers each of them once, in their order. */
@@ -30,8 +32,9 @@ export function askInTurn<Order, Answer extends object>(
 
 /** For that thread. */
 export function answerInTurn<Order, Answer extends object>(follow: (order: Order) => Promise<Answer>): void {
+  const inTurn = createTurns();
   addEventListener('message', ({ data }: MessageEvent<Order>) => {
-    follow(data).then(
+    inTurn(() => follow(data)).then(
       (answer) => postMessage(answer),
       (error: unknown) => postMessage({ error: String(error) } satisfies Failure),
     );

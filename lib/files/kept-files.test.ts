@@ -1,8 +1,10 @@
-import { unwrap } from 'idb';
+import { openDB, unwrap } from 'idb';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { expectWarning } from '../../testing/expect-warning.ts';
 import { createFakeClock } from '../../testing/fake-clock.ts';
 import { openDatabase } from '../storage/open-database.ts';
-import { createKeptFileStore } from './kept-files.ts';
+import { removeSpareDatabase } from '../storage/spare-database.ts';
+import { createKeptFileStore, type KeptFiles } from './kept-files.ts';
 
 let stores = 0;
 
@@ -96,4 +98,22 @@ test('on a full disk, files make way for keys and messages', async () => {
   Object.defineProperty(turn, 'error', { value: full });
   turn.abort();
   await expect.poll(() => room.get('photo')).toBeNull();
+});
+
+test('a window that hangs keeps the others neither from their files nor from space', async () => {
+  const storage = { estimate: async () => ({ quota: 1000 }), persisted: async () => true };
+  const [room, other] = Array.from({ length: 2 }, () =>
+    createKeptFileStore({ clock: createFakeClock(), storage }).of('room'),
+  ) as [KeptFiles, KeptFiles];
+  await room.keep('photo', new Blob(['photo']));
+  const hanging = await openDB('quendle-spare-v1');
+  vi.useFakeTimers({ toFake: ['setTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  expectWarning('Another window keeps the database');
+  const work = Promise.all([removeSpareDatabase(), removeSpareDatabase(), other.get('photo')]);
+  await vi.advanceTimersByTimeAsync(5000);
+  expect((await work)[2]).toBeNull();
+  hanging.close();
+  await other.keep('tea', new Blob(['tea']));
+  expect((await room.get('tea'))?.size).toBe(3);
 });

@@ -1,5 +1,6 @@
 import { toHex } from '../crypto/bytes.ts';
 import { startSha256 } from '../crypto/sha256-stream.ts';
+import { withSpace } from '../storage/spare-database.ts';
 import { answerInTurn } from './ask-in-turn.ts';
 
 /** What the thread is told, in this order: the file, its bytes piece by piece, the end, and before the file is removed, to empty it. */
@@ -31,8 +32,17 @@ answerInTurn(async (order: SpoolOrder): Promise<SpoolAnswer> => {
     handle = order.file as unknown as DiskFileHandle;
     disk = await handle.createSyncAccessHandle();
   } else {
-    if (disk?.write(order.bytes) !== order.bytes.length) throw new Error('The disk is full.');
+    await write(order.bytes);
     hash.update(order.bytes);
   }
   return { sha256: null };
 });
+
+/** A disk that is nearly full may take a part of them. */
+async function write(bytes: Uint8Array): Promise<void> {
+  for (let at = 0; at < bytes.length; ) {
+    const written = await withSpace(async () => disk?.write(bytes.subarray(at)));
+    if (!written) throw new Error('The disk is full.');
+    at += written;
+  }
+}

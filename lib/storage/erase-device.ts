@@ -51,8 +51,6 @@ const LONGEST_WAIT_MS = 8000;
 export async function eraseDevice(clock: Clock): Promise<readonly string[]> {
   const records = keptRecords(clock);
   try {
-    // engines do not list it with the others
-    await removeSpareDatabase();
     if (await isForgottenAlready(records)) {
       localStorage.clear();
       return [];
@@ -63,6 +61,8 @@ export async function eraseDevice(clock: Clock): Promise<readonly string[]> {
     const stayed = (await Promise.all(others.map((name) => remove(name, clock)))).flat();
     if (stayed.length > 0) return stayed;
 
+    // engines do not list it with the others, and a disk without a free byte does not remove it before them
+    await removeSpareDatabase();
     for (const name of await caches.keys()) await caches.delete(name);
     await takeBackNotices();
     sessionStorage.clear();

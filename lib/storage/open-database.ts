@@ -1,6 +1,6 @@
 import { type DBSchema, type IDBPDatabase, type OpenDBCallbacks, openDB } from 'idb';
 import { isFull } from './full-disk.ts';
-import { removeSpareDatabase, withSpace } from './spare-database.ts';
+import { makeSpace, withSpace } from './spare-database.ts';
 
 /** The window's own event for a database that only a newer program can open, whichever part of the page has asked for it. */
 export const DATABASE_TOO_NEW = 'quendle:database-too-new';
@@ -31,7 +31,7 @@ export async function openDatabase<Schema extends DBSchema | unknown = unknown>(
     const database = await withSpace(() => openDB<Schema>(name, version, callbacks));
     // Firefox leaves it open, and refuses each change
     database.addEventListener('abort', ({ target }) => {
-      if (isFull((target as IDBTransaction).error)) removeSpareDatabase().catch(warn);
+      if (isFull((target as IDBTransaction).error)) void makeSpace();
     });
     return database;
   } catch (error) {
@@ -40,5 +40,3 @@ export async function openDatabase<Schema extends DBSchema | unknown = unknown>(
     throw new DatabaseTooNewError();
   }
 }
-
-const warn = (error: unknown) => console.warn('Nothing makes way on the full disk:', error);

@@ -1,6 +1,6 @@
 import type { DBSchema } from 'idb';
 import { expect, test } from 'vitest';
-import { systemClock } from '../flow/clock.ts';
+import { pause, systemClock } from '../flow/clock.ts';
 import { eraseDevice } from './erase-device.ts';
 import { removeSpareDatabase, spareConnection } from './spare-database.ts';
 
@@ -31,3 +31,18 @@ test.each([
     await removeSpareDatabase();
   },
 );
+
+test('a window that opened the database while it made way can keep things there again', async () => {
+  const other = openWindow();
+  for (let round = 0; round < 60; round++) {
+    await (await other()).put('photos', 'tea', 'tea').catch(() => {});
+    const connect = openWindow();
+    const opening = connect().catch(() => {});
+    await pause(systemClock, round % 2);
+    await removeSpareDatabase();
+    await opening;
+    const keep = async () => (await connect()).put('photos', 'garden', 'garden');
+    await expect.poll(() => keep().catch((error) => error.name), { timeout: 2000 }).toBe('garden');
+  }
+  await removeSpareDatabase();
+});

@@ -1,4 +1,6 @@
 import { type DBSchema, deleteDB, type IDBPDatabase, wrap } from 'idb';
+import { pause, systemClock } from '../flow/clock.ts';
+import { createTurns } from '../flow/turns.ts';
 import { isFull } from './full-disk.ts';
 
 /**
@@ -8,6 +10,8 @@ import { isFull } from './full-disk.ts';
 const SPARE_DATABASE = 'quendle-spare-v1';
 /** Chromium keeps a bucket apart. When the disk is nearly full, it removes this one by itself, and leaves alone what is to last. */
 const BUCKET = 'quendle-spare';
+
+const LONGEST_WAIT_MS = 5000;
 
 /** Not all engines have these, and the types of the platform lack them. */
 type Buckets = {
@@ -33,40 +37,55 @@ export function spareConnection<Schema extends DBSchema>(
     const request = indexedDB.open(name, 1);
     request.addEventListener('upgradeneeded', () => create(wrap(request.result) as IDBPDatabase<Schema>));
     const database = (await wrap(request)) as IDBPDatabase<Schema>;
-    database.addEventListener('close', reopenLater);
-    database.addEventListener('versionchange', () => {
+    const closeForNow = () => {
       reopenLater();
       database.close();
-    });
+    };
+    database.addEventListener('close', reopenLater);
+    database.addEventListener('versionchange', closeForNow);
+    // a connection that was opened while the database made way takes no change any more, and says that the disk is full
+    database.addEventListener('abort', closeForNow);
     return database;
   }
 
-  return () => {
+  return async () => {
     opening ??= withSpace(open).catch((error) => {
       reopenLater();
       throw error;
     });
-    return opening;
+    const database = await Promise.race([opening, whileOthersHang()]);
+    if (!database) throw new Error('Another window keeps the database from making way.');
+    return database;
   };
 }
 
-/** Opens any database. The spare one makes way when the disk is too full for that. */
-export async function withSpace<T>(open: () => Promise<T>): Promise<T> {
+/** Does work that needs space. On a full disk, the spare database makes way, and the work is done once more. */
+export async function withSpace<T>(work: () => Promise<T>): Promise<T> {
   try {
-    return await open();
+    return await work();
   } catch (error) {
     if (!isFull(error)) throw error;
-    await removeSpareDatabase();
-    return open();
+    await makeSpace();
+    return work();
   }
 }
+
+/** Never rejects: what needs the space says itself that there is none. */
+export const makeSpace = (): Promise<void> =>
+  removeSpareDatabase().catch((error) => console.warn('Nothing makes way on the full disk:', error));
 
 /** Removes the database, also from a disk on which nothing else can be changed. */
 export async function removeSpareDatabase(): Promise<void> {
   const buckets = bucketsHere();
-  if (buckets) return buckets.delete(BUCKET);
-  // a window that hangs does not close it, and must not hold up the others
-  await new Promise<void>((resolve, reject) =>
-    deleteDB(SPARE_DATABASE, { blocked: () => resolve() }).then(resolve, reject),
-  );
+  // Chromium refuses to remove what is being removed
+  if (buckets) return inTurn(() => buckets.delete(BUCKET));
+  await Promise.race([deleteDB(SPARE_DATABASE), whileOthersHang()]);
 }
+
+const inTurn = createTurns();
+
+/**
+ * Outside a bucket, a database is removed once all windows have closed it, and none can open it until then. A window may hang, and phones stop
+ * those that are out of sight.
+ */
+const whileOthersHang = () => pause(systemClock, LONGEST_WAIT_MS);

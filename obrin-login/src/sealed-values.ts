@@ -1,6 +1,6 @@
-import { openDB } from 'idb';
 import { concatBytes, fromBase64url, fromUtf8, toBase64url, utf8, wipe } from '../../lib/crypto/bytes.ts';
 import { deviceKey, KEYS, openWith, sealWith } from '../../lib/storage/device-key.ts';
+import { openDatabase } from '../../lib/storage/open-database.ts';
 import { type LoginStorage, OBRIN_LOGIN_KEYS } from './login-storage.ts';
 
 /** Whoever has one of them can speak for this program to the person's signer. */
@@ -62,7 +62,7 @@ export function sealedLoginStorage(inner: LoginStorage, key: () => Promise<Crypt
 }
 
 async function openDeviceKey(): Promise<CryptoKey> {
-  const database = await openDB(DATABASE, 1, { upgrade: (fresh) => void fresh.createObjectStore(KEYS) });
+  const database = await openDatabase(DATABASE, 1, { upgrade: (fresh) => void fresh.createObjectStore(KEYS) });
   try {
     return await deviceKey(database);
   } finally {

@@ -68,6 +68,11 @@ export const RECORDS: Readonly<Record<string, KeptRecord>> = {
   'quendle.profiles.enabled': { of: 'device', why: 'whether public profiles are looked up' },
   'quendle.nip05.verify': { of: 'device', why: 'whether domains are asked about their people' },
   'quendle.file-storage.v1': { of: 'device', mayBeReplaced: true, why: 'the file server that was chosen' },
+  'quendle.lasting-storage.v1': {
+    of: 'device',
+    mayBeReplaced: true,
+    why: 'when the browser was last asked to keep all this on a full disk',
+  },
   'quendle.call-relay.v1': { of: 'device', why: 'the relay that the person runs or rents for calls, with its login' },
   'quendle.call-stun.v1': {
     of: 'device',

@@ -43,3 +43,14 @@ test.each<[string, readonly Partial<ChatMessage>[], readonly string[]]>([
   forgetRetracted({ forget })([photos, ...later]);
   expect([...new Set(forget.mock.calls.map(([hash]) => hash))]).toEqual(gone);
 });
+
+test('a file that its sender has sent twice stays until both messages are taken back, whatever another member calls theirs', () => {
+  const forget = vi.fn<KeptFiles['forget']>(async () => {});
+  const heard = forgetRetracted({ forget });
+  const sent = [say('ann', 'photo', files('tea')), say('ann', 'again', files('tea')), say('ben', 'bens')];
+  const first = [...sent, say('ann', 'one', { retracts: 'photo' }), say('ben', 'other', { retracts: 'bens' })];
+  heard(first);
+  expect(forget).not.toHaveBeenCalled();
+  heard([...first, say('ann', 'other', { retracts: 'again' })]);
+  expect(forget).toHaveBeenCalledWith('tea', 'ann');
+});
