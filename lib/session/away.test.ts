@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { createMemoryArchive } from '../../testing/memory-archive.ts';
 import type { NostrEvent } from '../nostr/event.ts';
 import { KINDS, ROOM_EVENT_KINDS } from '../room/kinds.ts';
+import { answerAll } from './intruder-fixture.ts';
 import { createPerson } from './person-fixture.ts';
 import { authoritySk, createWorld, type World } from './session-fixture.ts';
 
@@ -19,7 +20,7 @@ async function createRoom({ keysByHand = false, isBlocked = false } = {}) {
   const person = (name: string, room = {}) =>
     createPerson(world, name, {
       room: { keysByHand, ...room },
-      device: { archive: createMemoryArchive() },
+      device: { archive: createMemoryArchive(), random: () => 0.9 },
       person: { blocked: { has: () => isBlocked && name === 'Ann', onChange: () => () => {} } },
       on: { unknownAsking },
     });
@@ -96,6 +97,22 @@ test('a rekey that relays have lost is found by asking the members, and earlier 
   expect([bob.epoch, cat.reads().at(-1)]).toEqual([2, 'Bob: Anybody?']);
 });
 
+test('a newcomer whom a removed member answers first soon has the key of the others, though relays have lost its change', async () => {
+  const { world, ann, bob, cat, person } = await createRoom();
+  await ann.here().rekey({ removed: [mallory] });
+  await world.clock.pass(1000);
+  answerAll(world, bob.kept ?? expect.fail());
+  await bob.goes();
+  await ann.here().rekey({ removed: [bob.pubkey] });
+  await ann.goes();
+  loseRekeys(world);
+  const dot = person('Dot', { expectedEpoch: 1 });
+  cat.here().letIn(dot.pubkey);
+  await dot.comes();
+  await world.clock.pass(10_000);
+  expect(dot.epoch).toBe(2);
+});
+
 test('the keeper is not asked to admit a person whom another member has admitted, and who only looks for a newer key', async () => {
   const { world, ann, cat, person, unknownAsking } = await createRoom();
   await ann.here().rekey({ removed: [mallory] });
@@ -111,7 +128,7 @@ test('the keeper is not asked to admit a person whom another member has admitted
     kind === ROOM_EVENT_KINDS.MEMBER_EPOCH_REQUEST && pubkey === device;
   const questions = () => world.relay.events.filter(isQuestion).length;
   const counts: number[] = [];
-  for (const hours of [1, 1, 24]) {
+  for (const hours of [1, 24]) {
     const before = questions();
     await dot.goes();
     await world.clock.pass(hours * HOUR_MS);
@@ -121,5 +138,5 @@ test('the keeper is not asked to admit a person whom another member has admitted
   }
   expect(unknownAsking).not.toHaveBeenCalled();
   // older versions would show her request each time
-  expect(counts.map((count) => count > 0)).toEqual([true, false, true]);
+  expect(counts.map((count) => count > 0)).toEqual([false, true]);
 });

@@ -154,6 +154,7 @@ export function createEpochSync(
     wait(null);
     if (!isInDoubt()) endAsking();
     stand('current');
+    lookForNewer();
     return false;
   }
 
@@ -248,10 +249,11 @@ export function createEpochSync(
     stopRetry = clock.later(follow, ASK_AGAIN_MS);
   }
 
-  /** Returns whether the device needs no other answer. */
+  /** Returns whether the device needs no other answer to this question. After a part of the way, it asks for the rest at once. */
   function helps(grant: EpochGrant): boolean {
+    const before = state.current;
     hold(grant);
-    return !advance() && !isInDoubt();
+    return (!advance() && !isInDoubt()) || state.current !== before;
   }
 
   function hold({ epoch, secret, removed, members, passed, rekeys }: EpochGrant): void {
@@ -309,7 +311,6 @@ export function createEpochSync(
     isFollowing = true;
     if (grant) hold(grant);
     follow();
-    lookForNewer();
   }
 
   function lookForNewer(): void {

@@ -79,6 +79,47 @@ test.each([
   },
 );
 
+test.each([0, 8])(
+  'a newcomer to a large room gets the key in parts within seconds when relays have lost its changes (and expects number %i)',
+  async (expectedEpoch) => {
+    const { world, person, ben } = await createRoom(8, { daysApart: 1, others: 450 });
+    world.relay.forget();
+    await ben.comes();
+    const dot = person('Dot', { expectedEpoch });
+    ben.here().letIn(dot.pubkey);
+    await dot.comes();
+    await world.clock.pass(3000);
+    expect(dot.epoch).toBe(8);
+  },
+);
+
+test('a member who comes back to a large room after many removals gives the key to none of the removed', async () => {
+  const world = createWorld();
+  const { clock, relay } = world;
+  const person = (name: string, room = {}) =>
+    createPerson(world, name, { room, device: { archive: createMemoryArchive() } });
+  const [ann, cem, dan] = [person('Ann', { authoritySk }), person('Cem'), person('Dan')];
+  const ben = createPerson(world, 'Ben');
+  for (const each of [ann, ben, cem, dan]) await each.comes();
+  for (let other = 0; other < 560; other++) ann.here().letIn(`a${other.toString(16)}`.padStart(64, '0'));
+  const strangers = Array.from({ length: 18 }, (_, index) => `${index}`.padStart(64, '0'));
+  for (const gone of ['ee'.repeat(32), dan.pubkey, ...strangers]) {
+    await ann.here().rekey({ removed: [gone] });
+    await clock.pass(1000);
+    for (const each of [ben, dan]) await each.goes();
+  }
+  for (const each of [ann, cem]) await each.goes();
+  await clock.sleep(60 * DAY_MS);
+  relay.forget();
+
+  for (const each of [cem, ben]) await each.comes();
+  await clock.pass(10_000);
+  await cem.goes();
+  await dan.comes();
+  await clock.pass(30_000);
+  expect([ben.epoch, dan.epoch]).toEqual([20, 1]);
+});
+
 test('a removed member cannot make a newcomer write under a key that her removal had replaced', async () => {
   const { clock, relay } = createWorld();
   const transport = relay.connect();

@@ -52,11 +52,13 @@ export function createNewerKeys(
 
   /** An answer may have only the first of the epochs that this device lacks: in a large room, one of them fills a message. */
   async function askForAll(take: Take): Promise<void> {
-    let epoch: number;
-    do {
-      epoch = state.current.epoch;
-      await ask(signal, take);
-    } while (state.current.epoch > epoch);
+    const { epoch } = state.current;
+    const question = new AbortController();
+    await ask(AbortSignal.any([signal, question.signal]), (grant) => {
+      take(grant);
+      if (state.current.epoch > epoch) question.abort();
+    });
+    if (question.signal.aborted) await askForAll(take);
   }
 
   return {

@@ -37,10 +37,10 @@ type Grant = Pick<EpochGrant, 'removed' | 'members'> & { readonly key: HeldEpoch
 /** `membership` is the state from this device's last visit. */
 export function createRivalRekeys(
   ledger: Pick<RekeyLedger, 'read'>,
-  state: Pick<EpochState, 'at'>,
+  state: Pick<EpochState, 'at' | 'current'>,
   membership: Membership,
 ): RivalRekeys {
-  const before = membership.members();
+  const lastVisit = { epoch: state.current.epoch, members: membership.members() };
   /** By the ids of this device's own rekeys. */
   const ownLists = new Map<string, readonly string[]>();
   const grants = new Map<HeldEpoch, Grant>();
@@ -79,6 +79,18 @@ export function createRivalRekeys(
   /** When the removal's own list was too long to send, everybody who belonged before. */
   const namedBy = (removal: ReadRekey) => listOf(removal) ?? newestList(removal.epoch - 1)?.names;
 
+  /**
+   * The people of the last visit whom other members had admitted, and whom the authority has not seen yet. Empty when this device cannot
+   * read a later change, because that may have removed them.
+   */
+  function unlisted(): readonly string[] {
+    const changes = ledger.read();
+    const opened = new Set(changes.map(({ epoch }) => epoch));
+    for (let { epoch } = state.current; epoch > lastVisit.epoch; epoch--) if (!opened.has(epoch)) return [];
+    const listed = new Set(changes.flatMap((rekey) => listOf(rekey) ?? []));
+    return lastVisit.members.filter((participant) => !listed.has(participant));
+  }
+
   const lostRemoval = () => unheardUntil(Number.POSITIVE_INFINITY)[0] ?? null;
 
   /** People who were only seen may be removed ones under another name, as long as these have the key. */
@@ -106,9 +118,7 @@ export function createRivalRekeys(
         return names ? [new Set(names)] : [];
       });
       const named = newest.names.filter((participant) => others.every((names) => names.has(participant)));
-      // members admit people as well, who are on no list until the authority has seen them
-      const onLists = new Set(ledger.read().flatMap((rekey) => listOf(rekey) ?? []));
-      membership.list([...named, ...before.filter((participant) => !onLists.has(participant))]);
+      membership.list([...named, ...unlisted()]);
     },
   };
 }

@@ -39,7 +39,7 @@ export type EpochGrant = {
   readonly epoch: number;
   /** Null for epoch 0, whose keys come from the room's own secret. */
   readonly secret: Uint8Array | null;
-  /** The keys of removed people. Those of the latest changes come first in a grant to write, which may have no room for hundreds. */
+  /** The keys of removed people. The authority puts the latest first, because a grant has no room for hundreds. */
   readonly removed: readonly string[];
   /** Null when the grant does not list the members. */
   readonly members: readonly string[] | null;

@@ -51,7 +51,8 @@ export function hostMemberEpochs(options: MemberEpochHostOptions): { close(): vo
   const ownGrants = new RecentMap<string, true>(MOST_REMEMBERED);
   /** By device and not by request, because a device asks with a new request each time. */
   const answeredByOthers = new RecentMap<string, true>(MOST_REMEMBERED);
-  const heldBackFor = new RecentMap<string, true>(MOST_REMEMBERED);
+  /** By device, the epoch that it had. */
+  const heldBackFor = new RecentMap<string, number>(MOST_REMEMBERED);
   const unknownTold = new RequestRateLimiter({ perMinute: Number.POSITIVE_INFINITY, capacity: MOST_REMEMBERED });
   const partsGiven = new RequestRateLimiter({ capacity: MOST_REMEMBERED });
   const waits = new Set<() => void>();
@@ -95,17 +96,17 @@ export function hostMemberEpochs(options: MemberEpochHostOptions): { close(): vo
   const canHelp = ({ have }: MemberEpochRequest): boolean => have < (options.current()?.epoch ?? 0);
 
   function answer(asking: MemberEpochRequest): void {
-    const { device, participant, request, seen } = asking;
-    // holds back only once: when the other answer was useless, the device asks again
-    if (answeredByOthers.has(device) && !heldBackFor.has(device)) {
-      heldBackFor.set(device, true);
+    const { device, participant, request, have, seen } = asking;
+    // holds back only once: when the other answer was useless, the device asks again for the same
+    if (answeredByOthers.has(device) && heldBackFor.get(device) !== have) {
+      heldBackFor.set(device, have);
       return;
     }
     heldBackFor.delete(device);
     if (refusalOf(participant, options)) return;
     const now = nowSeconds(clock);
     // earlier versions take only epochs that follow theirs
-    const links = linksAfter(asking.have) ?? (seen ? lastLinks(asking.have, now) : []);
+    const links = linksAfter(have) ?? (seen ? lastLinks(have, now) : []);
     if (links.length === 0) return;
     const credential = freshestCredential(asking, options.credentialFor(device), { roomId, now });
     const terms = { roomId, device, request, seen, credential, now, expiresAt };
@@ -117,7 +118,7 @@ export function hostMemberEpochs(options: MemberEpochHostOptions): { close(): vo
     }
     // the device then asks for the rest, but older versions cannot use a part and ask for the same again
     const isUseless = !seen && given.length < links.length;
-    if (!grant || (isUseless && !partsGiven.allow(`${device} ${asking.have}`, PART_AGAIN_SECONDS, now))) return;
+    if (!grant || (isUseless && !partsGiven.allow(`${device} ${have}`, PART_AGAIN_SECONDS, now))) return;
     ownGrants.set(grant.id, true);
     transport.publish(grant).catch(() => {}); // without the grant, the device asks again
   }
@@ -161,7 +162,7 @@ export function hostMemberEpochs(options: MemberEpochHostOptions): { close(): vo
       isWhole = isForgottenBefore({ epoch, at: link.rekey.created_at }, newest, now);
     }
     // the device refuses any that begin later
-    return isWhole ? links.slice(0, MOST_EPOCHS_GRANTED) : [];
+    return isWhole ? links : [];
   }
 
   function hasAllAfter(have: number): boolean {

@@ -175,6 +175,8 @@ function followRekeys(
   { roomId, authority, participant, current, removed, newest = 0 }: ExpectedMemberGrant,
 ): EpochGrant | null {
   const source = { roomId, authority };
+  // relays may have lost the latest rekeys
+  const highest = Math.max(newest, first + rekeys.length - 1);
   const steps: { readonly rekey: NostrEvent; readonly notice: RekeyNotice; readonly secret: Uint8Array }[] = [];
   let previous: EpochKey = current;
   for (const [index, rekey] of rekeys.entries()) {
@@ -182,7 +184,7 @@ function followRekeys(
     const secret = readSecret(secrets[index]);
     if (!rekey || !secret) return null;
     const own = deriveEpoch({ secret, epoch });
-    const mayBegin = index === 0 && isForgottenBefore({ epoch, at: rekey.created_at }, newest, givenAt);
+    const mayBegin = index === 0 && isForgottenBefore({ epoch, at: rekey.created_at }, highest, givenAt);
     const notice =
       decodeRekeyNotice(rekey, source, previous) ?? (mayBegin ? decodeNewcomerNotice(rekey, source, own) : null);
     if (notice?.epoch !== epoch || notice.closed) return null;

@@ -179,16 +179,20 @@ test('a grant that is larger than relays accept is sent in parts', async () => {
   const members = Array.from({ length: 200 }, (_, index) => index.toString(16).padStart(64, '0'));
   const room = createRoom([{ members }, { members }, { members }]);
   const { clock, relay, epochs, openHost, request, grants, member } = room;
-  const [ann, ben] = [await member(), await member()];
+  const [ann, ben, cat] = [await member(), await member(), await member()];
   openHost(ben, 0);
+  const slower = openHost(cat, 0.5);
   for (const [have, given] of [
     [0, 2],
     [2, 3],
   ] as const) {
     const answer = request(ann, epochs.keys[have]);
-    await clock.pass(100);
+    await clock.pass(1000);
     expect(await answer).toMatchObject({ epoch: given });
   }
+  // in a large room, hundreds of members would send each part
+  expect(grants()).toHaveLength(2);
+  slower.close();
   // older versions ask again and again for all of it
   const { credential, device } = ann;
   const older = { roomId, roomKey, authority, credential, deviceSk: device.secretKey, have: 0, seen: null };
@@ -274,6 +278,14 @@ test('a device without the earlier keys trusts no member either', async () => {
     ['not after the epoch that the device has', read(three, { current: epochs.keys[3] })],
   ];
   for (const [name, grant] of wrong) expect(grant, name).toBeNull();
+});
+
+test('a device to which relays show no change takes the present epoch with the sixteen before it, and no fewer', async () => {
+  const { clock, epochs, member } = createRoom(Array.from({ length: 18 }, () => ({ removedBefore: [dan] })));
+  const ann = await member();
+  const read = (first: number) => handOn(ann, epochs.links.slice(first - 1), { now: nowSeconds(clock) });
+  expect(read(2)?.passed).toHaveLength(16);
+  expect(read(3)).toBeNull();
 });
 
 test('members who have forgotten the earlier secrets bring a device up to date, with what was said in the last month', async () => {
