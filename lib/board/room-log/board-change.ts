@@ -13,8 +13,8 @@ export type BoardChange = BoardBlob & {
 const MOST_TOGETHER = 2 ** 16;
 
 /**
- * Splits a history into parts, one for each transaction: at the end of one, the library looks over the whole board, and takes long where much
- * was removed in it. A large change stands alone, and needs none.
+ * Splits a history into parts, each for one transaction: at its end, the library looks over the whole board, and takes long where much was
+ * removed in it. A large change is a part by itself.
  */
 export function inParts<Change extends BoardChange>(changes: readonly Change[]): readonly (readonly Change[])[] {
   const parts: Change[][] = [];

@@ -6,7 +6,7 @@ import type { LargeRecords } from '../../storage/large-records.ts';
 
 /** The room's board as this device keeps it: it opens without a network, and what was not sent goes out the next time. */
 export type DeviceCopy = {
-  /** What was kept when it was opened. */
+  /** What was kept when it was opened, in the order in which it is to be applied. */
   readonly updates: readonly Uint8Array[];
   keep(update: Uint8Array): void;
   /** False while the disk takes nothing. */
@@ -21,6 +21,8 @@ export type DeviceCopyNeeds = {
   readonly clock: Pick<Clock, 'later'>;
   /** All of it as one update. */
   whole(): Uint8Array;
+  /** What cannot be on the board yet. */
+  waiting(): Uint8Array | null;
   onChange(): void;
 };
 
@@ -28,13 +30,21 @@ const WAIT_MS = 250;
 const RETRY_MS = 5000;
 /** Then one takes the place of all. */
 const MOST_RECORDS = 128;
+/** The name of the record with what waits. It is applied last: any member may have written it under the id of this device. */
+const WAITING = 'waiting';
 
 const CANNOT_READ = 'This board could not be read from this device; it is open here from the room';
 const READ_IN_PART =
   'Part of the copy of this board kept on this device could not be read. It has been left as it is; the rest is open';
 const CANNOT_SAVE = 'This board could not be saved on this device; it stays open here and with the room';
 
-export async function openDeviceCopy({ records, clock, whole, onChange }: DeviceCopyNeeds): Promise<DeviceCopy> {
+export async function openDeviceCopy({
+  records,
+  clock,
+  whole,
+  waiting,
+  onChange,
+}: DeviceCopyNeeds): Promise<DeviceCopy> {
   let readError: string | null = null;
   let writeError: string | null = null;
   let unsaved: readonly Uint8Array[] = [];
@@ -46,10 +56,12 @@ export async function openDeviceCopy({ records, clock, whole, onChange }: Device
     readError = CANNOT_READ;
     return new Map();
   });
-  const read = [...kept].map(([name, text]) => ({ name, update: fromBase64(text) }));
+  const inOrder = [...kept].sort(([a], [b]) => Number(a === WAITING) - Number(b === WAITING));
+  const read = inOrder.map(([name, text]) => ({ name, update: fromBase64(text) }));
   const sound = read.filter((each): each is { name: string; update: Uint8Array } => each.update !== null);
   if (sound.length < read.length) readError = READ_IN_PART;
-  let names = sound.map(({ name }) => name);
+  let names = sound.map(({ name }) => name).filter((name) => name !== WAITING);
+  let keptWaiting = kept.get(WAITING) ?? null;
 
   function saveIn(milliseconds: number): void {
     stopTimer ??= clock.later(() => {
@@ -67,15 +79,20 @@ export async function openDeviceCopy({ records, clock, whole, onChange }: Device
 
   async function write(): Promise<void> {
     const taken = unsaved;
-    if (taken.length === 0) return;
-    const isFull = names.length >= MOST_RECORDS;
-    const replaced = isFull ? names : [];
+    const waits = waiting();
+    const late = waits && toBase64(waits);
+    if (taken.length === 0 && late === keptWaiting) return;
+    const isWhole = taken.length === 0 || names.length >= MOST_RECORDS;
+    const replaced = isWhole ? names : [];
     const name = toHex(randomBytes(16));
-    const text = toBase64(isFull ? whole() : Y.mergeUpdates([...taken]));
+    const changes = new Map<string, string | null>(replaced.map((old) => [old, null]));
+    changes.set(name, toBase64(isWhole ? whole() : Y.mergeUpdates([...taken])));
+    if (late !== keptWaiting) changes.set(WAITING, late);
     const hadFailed = writeError !== null;
     try {
-      await records.write(new Map([[name, text], ...replaced.map((old) => [old, null] as const)]));
+      await records.write(changes);
       names = [...names.slice(replaced.length), name];
+      keptWaiting = late;
       unsaved = unsaved.slice(taken.length);
       writeError = null;
       if (unsaved.length > 0) saveIn(WAIT_MS);

@@ -6,7 +6,9 @@ import { authoritySk, createWorld, type World } from '../../session/session-fixt
 import { openBoardDocument } from '../document/board-document.ts';
 import { runBoardCommand } from '../document/run-command.ts';
 import { encodeDeleteSet } from '../document/update-shape.ts';
+import { changeOf, times, watchTransactions, writeOf } from '../document/writes-fixture.ts';
 import { isClientOf } from '../encoding/person-client-id.ts';
+import { writeAnew } from './compare-boards.ts';
 import { createKeptRecords, createWriter } from './room-log-fixture.ts';
 
 vi.mock('../../crypto/nostr-keys.ts', () => import('../../../testing/quick-crypto.ts'));
@@ -14,6 +16,8 @@ vi.mock('../../crypto/nip44.ts', () => import('../../../testing/quick-crypto.ts'
 
 /** Until a device that notices a fault has mended it, and another has looked whether that helped. */
 const SETTLED = 20_000;
+/** The client id under which she writes. */
+const MALLORY = 7;
 
 type Writer = ReturnType<typeof createWriter>;
 
@@ -94,6 +98,41 @@ test('cards that Ben writes offline arrive, also after a restart, when another m
   await world.clock.pass(SETTLED);
   const all = ['Cake', 'Milk', 'Tea'];
   expect([ann.cards(), ben.cards()]).toEqual([all, all]);
+});
+
+test('Ben’s open board shows what others write, also when a member has sent a change that builds on his next one', async () => {
+  await ben.writes('Tea');
+  await world.clock.pass(1000);
+  const board = copyOf(mallory);
+  const before = Y.encodeStateVector(board);
+  const [client = 0, clock = 0] = [...Y.decodeStateVector(before)].find(([id]) => isClientOf(ben.pubkey, id)) ?? [];
+  await mallory.forges(changeOf([writeOf(MALLORY, 0, Y.createID(client, clock + 15))]));
+  await ben.writes('Cake');
+  await world.clock.pass(1000);
+  Y.applyUpdate(board, ann.log().state());
+  board.clientID = MALLORY;
+  const card = { type: 'createRecord', input: { title: 'Milk', status: 'todo' } } as const;
+  runBoardCommand(openBoardDocument(world.clock, board), card);
+  await mallory.forges(Y.encodeStateAsUpdate(board, Y.encodeStateVector(copyOf(ann))));
+  await world.clock.pass(1000);
+  await ann.describes('Milk', 'two litres');
+  await world.clock.pass(1000);
+  expect(ben.details().toSorted()).toEqual(['Cake / ', 'Milk / two litres / two litres', 'Tea / ']);
+});
+
+test('a device with unsent cards reads a long history in parts, for the library joins what one transaction removes slowly', async () => {
+  world.relay.refuse = () => ({ error: new Error('no relay could be reached') });
+  await ben.writes('Tea');
+  await ben.ends();
+  world.relay.refuse = () => null;
+  const count = 20_000;
+  for (let sent = 0; sent < 5; sent++)
+    await mallory.forges(changeOf(times(count, (index) => writeOf(MALLORY, 2 * (sent * count + index), null, 2))));
+  const transactions = watchTransactions();
+  await open(ben);
+  // his screen then reads all of it at once, joined
+  expect(transactions.filter(({ brought }) => brought > 5 * count).length).toBe(1);
+  expect(Y.getState(copyOf(ben).store, MALLORY)).toBe(10 * count);
 });
 
 /** What she has of the board, with other words in it, as if it were the board of all. Relays have lost what she wants others not to find. */
@@ -183,6 +222,18 @@ test('what Ben writes on a card offline stays, although the card was falsified a
   const sent = world.relay.events.length;
   await world.clock.pass(600_000);
   expect(world.relay.events.slice(sent).filter(({ kind }) => kind === KINDS.CHAT)).toEqual([]);
+});
+
+test('what Ben has written on a card comes back when a device that lacked it has put the card right', async () => {
+  await ann.writes('Tea');
+  await world.clock.pass(1000);
+  const before = copyOf(ann);
+  await ben.describes('Tea', 'green');
+  await world.clock.pass(SETTLED);
+  const [key = ''] = before.getMap('records').keys();
+  await mallory.forges(writeAnew([{ map: 'records', key }], before, before));
+  await world.clock.pass(SETTLED);
+  for (const person of [ann, ben]) expect(person.details()).toEqual(['Tea /  / green']);
 });
 
 /** Names all changes of a window on the board as removed, also those that are still to come. */

@@ -8,7 +8,8 @@ export const LARGEST_CHANGE = 2_162_688;
 /** Before each run of one person's structs: how many, whose, and from where on. */
 const SECTION_BYTES = 24;
 
-type Section = { readonly client: number; readonly clock: number; readonly structs: Uint8Array[] };
+/** What an update has of one client id. */
+export type Section = { readonly client: number; readonly clock: number; readonly structs: Uint8Array[] };
 
 /** The same board in several updates, each whole by itself and none too large. Applied in any order, they make the same board. */
 export const inPieces = (update: Uint8Array, largest = LARGEST_CHANGE): readonly Uint8Array[] =>
@@ -22,7 +23,7 @@ export function withoutRemovals(update: Uint8Array): Uint8Array {
   const known = stripDeleteSet(update);
   if (known.ok) return known.stripped;
   // written in another form than the library's
-  return cut(Y.decodeUpdate(update).structs, Number.POSITIVE_INFINITY)[0] ?? encode([]);
+  return cut(Y.decodeUpdate(update).structs, Number.POSITIVE_INFINITY)[0] ?? encodeSections([]);
 }
 
 function cut(structs: ReturnType<typeof Y.decodeUpdate>['structs'], largest: number): readonly Uint8Array[] {
@@ -46,16 +47,17 @@ function cut(structs: ReturnType<typeof Y.decodeUpdate>['structs'], largest: num
     section.structs.push(written);
     bytes += written.length;
   }
-  return pieces.map(encode);
+  return pieces.map(encodeSections);
 }
 
-function encodeStruct(struct: Y.Item | Y.GC | Y.Skip): Uint8Array {
+/** Leaves out as much of its beginning as `offset` says. */
+export function encodeStruct(struct: Y.Item | Y.GC | Y.Skip, offset = 0): Uint8Array {
   const encoder = new Y.UpdateEncoderV1();
-  struct.write(encoder, 0);
+  struct.write(encoder, offset);
   return toUint8Array(encoder.restEncoder);
 }
 
-function encode(sections: readonly Section[]): Uint8Array {
+export function encodeSections(sections: readonly Section[]): Uint8Array {
   const encoder = createEncoder();
   writeVarUint(encoder, sections.length);
   for (const { client, clock, structs } of sections) {

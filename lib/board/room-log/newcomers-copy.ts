@@ -66,13 +66,13 @@ export function createNewcomersCopy(): NewcomersCopy {
 
   function build(from: readonly BoardChange[]) {
     const made = createBoardDoc();
-    const takeIn = createIntake(made);
+    const intake = createIntake(made);
     for (const part of inParts(inReadingOrder(from))) {
       applyTogether(made, part, () => {
-        for (const { bytes } of part) takeIn(bytes);
+        for (const { bytes } of part) intake.take(bytes);
       });
     }
-    return { doc: made, take: takeIn };
+    return { doc: made, take: intake.take };
   }
 
   function beginWith(whole: BoardChange): void {

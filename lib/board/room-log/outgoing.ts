@@ -15,7 +15,7 @@ export type Outgoing = {
   /** What the person has just changed. */
   add(update: Uint8Array): void;
   /** What the room lacks. It may be large, so it leaves slowly, and edits and chat messages overtake it. It replaces what was to be filled in. */
-  fill(kind: BoardChange['kind'], update: Uint8Array): void;
+  fill(kind: BoardChange['kind'], ...updates: readonly Uint8Array[]): void;
   /** The room has by now what was to be filled in, from another member. */
   spare(): void;
   readonly isIdle: boolean;
@@ -134,9 +134,9 @@ export function createOutgoing({ channel, voice, random, onPiece, onSent, onRest
       if (failures === 0) void sendAll();
       endPause();
     },
-    fill(kind, update) {
+    fill(kind, ...updates) {
       // a device that was once made to remove things would pass that on to older programs
-      const parts = inPieces(withoutRemovals(update));
+      const parts = updates.flatMap((update) => inPieces(withoutRemovals(update)));
       // a newcomer who reads back to a whole board finds the parts before it as well
       missing = parts.map((bytes, index) => ({ kind: index < parts.length - 1 ? 'update' : kind, bytes }));
       if (failures === 0) sendIn(0);

@@ -21,7 +21,9 @@ afterEach(() => void vi.restoreAllMocks());
 /** Ann keeps the room. */
 const createAnn = () => createWriter(world, 'Ann', { room: { authoritySk } });
 
-async function open(...people: readonly ReturnType<typeof createWriter>[]): Promise<void> {
+type Writer = ReturnType<typeof createWriter>;
+
+async function open(...people: readonly Writer[]): Promise<void> {
   for (const person of people) {
     await person.comes();
     await person.looks();
@@ -189,6 +191,53 @@ test('a board larger than the largest change moves to the next key once, and new
   Y.applyUpdate(copy, clara.log().state());
   const texts = Object.values(copy.getMap('records').toJSON()).map(({ description }) => description.length);
   expect(texts).toEqual(Array(20).fill(112_000));
+});
+
+/** Has relays lose what was said under all keys but the present one, or under all. */
+function loseBoard(present?: string): void {
+  for (const event of [...world.relay.events])
+    if (event.kind === KINDS.CHAT && tagValue(event, 'd') !== present) world.relay.lose(event.id);
+}
+
+test.each<[string, (ann: Writer, clara: Writer) => Promise<void>]>([
+  [
+    'Ann’s device, after a restart',
+    async (ann) => {
+      await ann.ends();
+      loseBoard();
+      await open(ann);
+    },
+  ],
+  [
+    'a newcomer under the room’s next key',
+    async (ann, clara) => {
+      const dora = createWriter(world, 'Dora');
+      for (const { pubkey } of [clara, dora]) ann.here().letIn(pubkey);
+      await ann.here().rekey({ scheduled: true });
+      await world.clock.pass(SETTLED);
+      loseBoard(ann.here().dataChannel('board').stream);
+      await ann.ends();
+      // she is in the room, but does not open its board
+      await ann.comes();
+      await open(dora);
+    },
+  ],
+])('words on a card that only Clara has are kept until she comes back, by %s', async (_by, passOn) => {
+  const [ann, ben, clara] = [createAnn(), createWriter(world, 'Ben'), createWriter(world, 'Clara')];
+  await open(ben, clara);
+  await ben.writes('Tea');
+  await world.clock.pass(1000);
+  await clara.ends();
+  loseBoard();
+  await ben.describes('Tea', 'green');
+  await world.clock.pass(100);
+  await ben.ends();
+  await open(ann);
+  await ann.writes('Cake');
+  await world.clock.pass(SETTLED);
+  await passOn(ann, clara);
+  await open(clara);
+  expect(clara.details().toSorted()).toEqual(['Cake / ', 'Tea / green / green']);
 });
 
 test('relays that have lost the board get it back', async () => {

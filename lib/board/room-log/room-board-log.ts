@@ -13,7 +13,7 @@ import { createMender, MENDED, type MenderNeeds } from './mender.ts';
 import { createBoardDoc, createNewcomersCopy } from './newcomers-copy.ts';
 import { createOutgoing } from './outgoing.ts';
 import { createRounds, createYielding } from './patience.ts';
-import { findReplacedWords, writeAgain } from './replaced-words.ts';
+import { findReplacedWords, type ReplacedWord, writeAgain } from './replaced-words.ts';
 
 /** The one board of a room. Each device there has all of it, and one that notices a gap for newcomers sends the missing edits again. */
 export type RoomBoardLog = {
@@ -52,9 +52,6 @@ const MOST_CHANGES = 100;
 const SETTLE_MS = { least: 1500, most: 6000 };
 
 const FROM_ROOM = 'room';
-/** The same, while this device has words that the room lacks. */
-const OVER_OWN_WORDS = 'over own words';
-const FROM_DEVICE = 'device';
 const NOT_IN_STEP = 'The board could not be brought into step with the room';
 
 export async function openRoomBoardLog(needs: RoomBoardNeeds): Promise<RoomBoardLog> {
@@ -63,7 +60,7 @@ export async function openRoomBoardLog(needs: RoomBoardNeeds): Promise<RoomBoard
   if (!voice) throw new Error('This room is only watched');
   const mender = createMender({ self, keepsRoom });
   const doc = createBoardDoc();
-  const takeIn = createIntake(doc);
+  const intake = createIntake(doc, FROM_ROOM);
   const rounds = createRounds(clock);
   const yielding = createYielding(clock);
   const updates = createListeners<[update: Uint8Array, origin: object | null]>('room board');
@@ -92,19 +89,25 @@ export async function openRoomBoardLog(needs: RoomBoardNeeds): Promise<RoomBoard
     statuses.tell();
   }
 
-  const copy = await openDeviceCopy({ records, clock, whole: state, onChange: () => tellStatus() });
-  for (const update of copy.updates) takeIn(withoutRemovals(update), FROM_DEVICE);
+  const copy = await openDeviceCopy({
+    records,
+    clock,
+    whole: state,
+    waiting: intake.waiting,
+    onChange: () => tellStatus(),
+  });
+  for (const update of copy.updates) intake.take(withoutRemovals(update));
   doc.on('update', (update: Uint8Array, origin: unknown) => {
     copy.keep(update);
     updates.tell(update, typeof origin === 'string' ? null : (origin as object));
     if (origin === MENDED) outgoing.fill('update', update);
   });
 
+  /** Words of this person that may be missing on a card that was written anew. */
+  const replaced: ReplacedWord[] = [];
   doc.on('afterTransaction', (transaction: Y.Transaction) => {
-    if (transaction.origin !== OVER_OWN_WORDS) return;
-    const isUnheard = (id: Y.ID) => isClientOf(self, id.client) && !room.has(id);
-    const words = findReplacedWords(transaction, isUnheard);
-    if (words.length > 0) doc.transact(() => writeAgain(doc, words), MENDED);
+    if (transaction.origin !== FROM_ROOM) return;
+    replaced.push(...findReplacedWords(transaction, ({ client }) => isClientOf(self, client), room.has));
   });
 
   const incoming = createIncoming(channel, {
@@ -144,14 +147,14 @@ export async function openRoomBoardLog(needs: RoomBoardNeeds): Promise<RoomBoard
   }
 
   function take(changes: readonly IncomingChange[]): void {
+    for (const part of inParts(changes)) applyTogether(doc, part, () => part.forEach(takeOne), FROM_ROOM);
     // replaced words find their new place only once all is there
-    if (room.lacks(doc)) doc.transact(() => changes.forEach(takeOne), OVER_OWN_WORDS);
-    else for (const part of inParts(changes)) applyTogether(doc, part, () => part.forEach(takeOne), FROM_ROOM);
+    if (replaced.length > 0) doc.transact(() => writeAgain(doc, replaced.splice(0)), MENDED);
   }
 
   function takeOne({ bytes }: IncomingChange): void {
     try {
-      takeIn(bytes, FROM_ROOM);
+      intake.take(bytes);
     } catch (error) {
       console.warn('An old change of the room’s board was left out:', error);
     }
@@ -198,8 +201,9 @@ export async function openRoomBoardLog(needs: RoomBoardNeeds): Promise<RoomBoard
     } else if (yielding.isDue()) settleSoon();
     else {
       rounds.add();
-      if (!room.hasWhole || isTooLong()) outgoing.fill('snapshot', state());
-      else outgoing.fill('update', room.difference(doc));
+      const waiting = intake.waiting();
+      if (room.hasWhole && !isTooLong()) outgoing.fill('update', room.difference(doc));
+      else outgoing.fill('snapshot', ...(waiting ? [waiting] : []), state());
     }
   }
 
@@ -241,12 +245,8 @@ export async function openRoomBoardLog(needs: RoomBoardNeeds): Promise<RoomBoard
         throw new Error('This change is too large for the board');
       }
       if (!isBoardChange(update)) throw new Error('This change is none of a board');
-      const before = Y.encodeStateVector(doc);
-      takeIn(update, origin);
+      intake.take(update, origin);
       outgoing.add(update);
-      // another member has written ahead under the window's id: the window hears of it, and goes on under another one
-      const isTaken = [...Y.parseUpdateMeta(update).to].some(([client, end]) => Y.getState(doc.store, client) > end);
-      if (isTaken) updates.tell(Y.encodeStateAsUpdate(doc, before), null);
       tellStatus();
     },
     onUpdate: updates.add,
