@@ -132,9 +132,10 @@ test('the maker of a room that asks reads that it needs the computer on which sh
   await Promise.all([desk.close(), laptop.close()]);
 });
 
-test('a person who signs in at a computer gets neither the name nor the unsent words of the one who signed out there', async () => {
+test('a person who signs in at a computer gets no name, search or unsent words of the one who signed out there', async () => {
   const desk = await start('shared desk');
   const unsent = () => desk.evaluate<string>(`document.getElementById('chatInput').value`);
+  const search = () => desk.evaluate<string>(`document.getElementById('homeRoomQuery').value`);
   const signsOut = async () => {
     await desk.evaluate(`document.querySelector('.account-button').click()`);
     await desk.clicks('Sign out');
@@ -146,7 +147,9 @@ test('a person who signs in at a computer gets neither the name nor the unsent w
   await desk.write('Your move');
   await desk.sees('Your move');
   await desk.fills('Message', 'I never liked Eve');
+  await desk.fills('Find a chat or room', 'chess');
   await signsOut();
+  await expect.poll(search).toBe('');
 
   await desk.signsIn(NEXT);
   await desk.clicks('Chess club');

@@ -11,6 +11,7 @@ import { type RoomCall as CallInRoom, callsAmong } from '../../../lib/session/pe
 import { labelsInRoom } from '../conversation/log/person-label.ts';
 import type { OpenRoom } from '../open/open-room.ts';
 import { roomDeviceKey } from '../records/device-records.ts';
+import type { Status } from '../shell/status-line.ts';
 import { agentsHear } from './agents/hearing.ts';
 import type { AssistControl } from './assist/control.tsx';
 import type { CallRules } from './call-rules.ts';
@@ -215,12 +216,13 @@ export function createRoomCall(
     joined = { own, media, life, connections, devices, assist };
     life.onClose(media.speaking.onChange(heard.tell));
     life.onClose(windowCall.enter(leave));
-    const leaveSaying = (text: string) => {
+    const leaveSaying = (status: Status) => {
       leave();
-      room.say({ kind: 'done', text });
+      room.say(status);
     };
-    life.onClose(holdCall(window.navigator.locks, device, () => leaveSaying(CALL_ELSEWHERE)));
-    leaveAfterSleep(life, clock, () => leaveSaying(LEFT_ASLEEP));
+    life.onClose(holdCall(window.navigator.locks, device, () => leaveSaying({ kind: 'done', text: CALL_ELSEWHERE })));
+    // the person may need a while to unlock their screen
+    leaveAfterSleep(life, clock, () => leaveSaying({ kind: 'problem', text: LEFT_ASLEEP }));
     life.onClose(followRelays(own));
     connections.onEnding?.(own.mesh.findNewWays);
     stayAwake(life, window);

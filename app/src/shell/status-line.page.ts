@@ -1,4 +1,5 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
+import { page } from 'vitest/browser';
 import { createFakeClock } from '../../../testing/fake-clock.ts';
 import { showPageMarkup } from '../../../testing/page-markup.ts';
 import '../../../testing/page-styles.ts';
@@ -65,6 +66,20 @@ test.each([
   expect(line.height).toBeGreaterThan(0);
   expect(find(selector).getBoundingClientRect().width).toBe(width);
   expect(below.getBoundingClientRect().top).toBeGreaterThanOrEqual(line.bottom);
+});
+
+test.each(['chats', 'people'])('on a phone, a problem stands below the list of %s', async (destination) => {
+  await page.viewport(390, 844);
+  onTestFinished(() => page.viewport(900, 640));
+  showPageMarkup(document);
+  const find = (what: string) => document.querySelector<HTMLElement>(what) as HTMLElement;
+  find('#shell').dataset.destination = destination;
+  find('#rooms').innerHTML = '<div id="roomList">Choir</div>';
+  createStatusLine(find('#status'), createFakeClock(), () => {})({ kind: 'problem', text: 'You were removed.' });
+  const line = find('#status').getBoundingClientRect();
+  expect(line.height).toBeGreaterThan(0);
+  expect(line.bottom).toBeLessThanOrEqual(844);
+  expect(line.top).toBeGreaterThanOrEqual(find('#home').getBoundingClientRect().bottom);
 });
 
 test('a problem goes when the person looks at something else, unless it lasts; work under way is still told', () => {

@@ -77,9 +77,7 @@ test.each([
       const missing = ['#callDock button', '#callElsewhere button', '#status'].filter((each) => !isInSight(find(each)));
       return [destination, ...missing];
     });
-    // the list of people takes the place of everything that is said on a phone
-    const people = width < 900 ? ['people', '#status'] : ['people'];
-    expect(seen).toEqual([['chats'], people, ['boards'], ['settings']]);
+    expect(seen).toEqual([['chats'], ['people'], ['boards'], ['settings']]);
   },
 );
 

@@ -1,4 +1,5 @@
 import { Component } from 'preact';
+import { CORRECTED_LATER } from '../../../../lib/chat/message.ts';
 import { LANES } from '../../../../lib/room/links/relay-lanes.ts';
 import type { StillImage } from '../../../../lib/room/wire/roster-profile.ts';
 import { formatFullTime } from '../../../../lib/ui/dates.ts';
@@ -267,11 +268,12 @@ function SenderNote({ row: { name, isAgent, worksFor, speaker } }: { readonly ro
 }
 
 export function classOf(
-  { mine, retracted, ownNames }: MessageRow,
+  { mine, retracted, text, edits, ownNames }: MessageRow,
   { continues, goesOn, isTarget }: Pick<RowLook, 'continues' | 'goesOn' | 'isTarget'>,
 ): string {
   const names = {
     retracted,
+    'corrected-later': edits > 0 && text === CORRECTED_LATER,
     continuation: continues,
     'goes-on': goesOn,
     target: isTarget,

@@ -37,13 +37,19 @@ type ReadableRoom = {
 export function createSavedCopies(needs: SavedCopyNeeds) {
   const { store, clock, archives, known } = needs;
 
+  /** On a device that a person has added for half a day, they are who they are on the other one, unless an account acts there. */
+  function readerOf(roomId: string): string {
+    const added = needs.acting() === null && isPairedDevice(store, roomId) ? passHolder(store, roomId) : null;
+    return added ?? needs.participant();
+  }
+
   async function copyOf(
     room: RoomContext,
     saved: SavedRoom,
     { secret, policy, invitation }: ReadableRoom,
-    participant = needs.participant(),
   ): Promise<SavedCopy | null> {
     const { roomId } = saved;
+    const participant = readerOf(roomId);
     if (saved.joinedAs !== participant) return null;
     const epoch = readRoomEpochRecord(store, roomId);
     if (epoch?.removed.includes(participant)) return null;
@@ -61,9 +67,7 @@ export function createSavedCopies(needs: SavedCopyNeeds) {
       const { roomId, secret, policy, invitation, approved } = access;
       const saved = loadSavedRoom(store, roomId);
       if (!saved?.keep || !invitation || approved) return null;
-      // on a device that a person has added for half a day, they are who they are on the other one, unless an account acts there
-      const added = needs.acting() === null && isPairedDevice(store, roomId) ? passHolder(store, roomId) : null;
-      const copy = await copyOf(room, saved, { secret, policy, invitation }, added ?? undefined);
+      const copy = await copyOf(room, saved, { secret, policy, invitation });
       return copy && { ...copy, note: `${copy.note} Reconnect before sending to this room.` };
     },
     /** Another member has to let them in once more. */

@@ -54,10 +54,11 @@ function openRoomWithUnknown({ wrote = [], removed = [], met = {} }: Partial<Bef
   const letIn = vi.fn();
   const say = vi.fn();
   const messages = wrote.map((each, index) => ({ id: `${index}`, sentAt: index, text: 'Hello', ...each }));
+  const people = createListeners<[readonly { participant: string }[]]>();
   const session = {
     letIn,
     participants: () => [{ participant: BOB, name: 'Bob' }],
-    onChange: () => () => {},
+    onChange: people.add,
     seenPeople: () => [],
     isRemoved: (participant: string) => removed.includes(participant),
     chat: { messages: () => messages },
@@ -82,7 +83,7 @@ function openRoomWithUnknown({ wrote = [], removed = [], met = {} }: Partial<Bef
     blocked: { has: (participant) => participant === DOT },
   });
   const { tell: asks } = room.unknownGuests;
-  return { clock, element, elsewhere, room, stage, say, letIn, knocked, answered, asks };
+  return { clock, element, elsewhere, room, stage, say, letIn, knocked, answered, asks, arrives: people.tell };
 }
 
 test('a guest who has the room’s secret without being let in gets newer keys once a member agrees', async () => {
@@ -165,6 +166,15 @@ test('a card stays as long as the guest asks, and only a no brings ten minutes o
   expect(await asksFor(1)).toBe(1);
   await page.getByRole('button', { name: 'Decline' }).click();
   expect([await asksFor(9), await asksFor(2)]).toEqual([0, 1]);
+  stage.show(null);
+});
+
+test('a card goes once another member has let its guest in', async () => {
+  const { element, stage, letIn, asks, arrives } = openRoomWithUnknown();
+  for (const participant of [ANN, CEM]) asks({ participant, device: 'ab'.repeat(32) });
+  arrives([{ participant: ANN }]);
+  await expect.poll(() => element.querySelectorAll('.knock').length).toBe(1);
+  expect(letIn).not.toHaveBeenCalled();
   stage.show(null);
 });
 

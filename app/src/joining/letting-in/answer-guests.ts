@@ -28,6 +28,8 @@ export type AnswerGuestsNeeds = {
   knocked(name: string): () => void;
 };
 
+const cardOfUnknown = (participant: string) => `known:${participant}`;
+
 type AnsweredLink = Responder & { readonly invitation: RoomInvitation };
 
 const COULD_BE_REMOVED =
@@ -47,7 +49,11 @@ export function answerGuests(room: OpenRoom, needs: AnswerGuestsNeeds): void {
   /** Accounts that were let in and have not come: their line may have been down just then, or their link was replaced. */
   const awaited = new Set<string>();
   const arrived = (here: readonly { readonly participant: string }[]) => {
-    for (const { participant } of here) awaited.delete(participant);
+    for (const { participant } of here) {
+      awaited.delete(participant);
+      // another member has let them in
+      knocks.drop(cardOfUnknown(participant));
+    }
   };
   room.onClose(session.onChange(arrived));
   /** A guest may come under the name, and with the account, of a person who is known here. */
@@ -124,7 +130,7 @@ export function answerGuests(room: OpenRoom, needs: AnswerGuestsNeeds): void {
 
   /** A guest has the room's secret, and no member has let them in: they ask for its newer keys. */
   function askAboutUnknown({ participant, device, name: given }: UnknownGuest): void {
-    const id = `known:${participant}`;
+    const id = cardOfUnknown(participant);
     if (!room.current() || blocked.has(participant)) return;
     const name = session.participants().find((each) => each.participant === participant)?.name ?? given ?? null;
     // the request that names the guest may come after the one to all members

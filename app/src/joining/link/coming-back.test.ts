@@ -1,6 +1,8 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { newSecretKey, publicKeyOf } from '../../../../lib/crypto/nostr-keys.ts';
 import { nowSeconds } from '../../../../lib/flow/clock.ts';
+import { createDeviceCredential } from '../../../../lib/room/credentials/device-credential.ts';
+import { localIdentity } from '../../../../lib/room/credentials/local-identity.ts';
 import { extendDelegation } from '../../../../lib/room/invitations/delegation.ts';
 import type { DelegatedAdmission } from '../../../../lib/room/invitations/grant.ts';
 import { createRoomInvitation, type RoomInvitation } from '../../../../lib/room/invitations/invitation.ts';
@@ -12,7 +14,8 @@ import { createMemoryStore } from '../../../../lib/storage/memory-store.ts';
 import { createFakeClock } from '../../../../testing/fake-clock.ts';
 import { createMemoryArchive } from '../../../../testing/memory-archive.ts';
 import { createMemoryRelay } from '../../../../testing/memory-relay.ts';
-import { forgetSavedRoom, setRoomKept } from '../../records/saved-rooms.ts';
+import { keepPairedCredential } from '../../records/device-records.ts';
+import { forgetSavedRoom, markRoomJoined, setRoomKept } from '../../records/saved-rooms.ts';
 import type { AskToJoin } from '../asking/ask-to-join.ts';
 import { AdmissionCancelledError } from '../asking/join-request-model.ts';
 import { openWindow } from '../ways-in-fixture.ts';
@@ -161,4 +164,23 @@ test('a member comes back by a fresh link without being let in, and a link to an
   expect(await ann.opens(choir.link, choir)).toEqual({ roomId: choir.roomId, asks: true });
   expect(await ann.opens(createRoom(choir.inviter).link)).toEqual({ roomId: choir.roomId, asks: false });
   expect(ann.stage.shown?.link, 'it is the room of the list').toBe(choir.link);
+});
+
+test('a person reads the next day what a phone has kept that they had added for half a day to a room that asks', async () => {
+  const { clock, start } = setUp();
+  const choir = createRoom();
+  const phone = start();
+  await phone.opens(choir.link, choir);
+  const { session } = phone.room();
+  const now = nowSeconds(clock);
+  const identity = localIdentity(newSecretKey());
+  const terms = { identity, devicePubkey: session.device, roomId: choir.roomId, expiresAt: now + 12 * 60 * 60, now };
+  keepPairedCredential(phone.records, choir.roomId, await createDeviceCredential(terms));
+  markRoomJoined(phone.records, choir.roomId, now, identity.pubkey);
+  phone.stage.show(null);
+  await clock.sleep(13 * HOUR);
+
+  const nextDay = start();
+  await nextDay.opens(choir.link);
+  expect(nextDay.stage.shown?.phase).toMatchObject({ at: 'saved', goOn: 'asking', participant: identity.pubkey });
 });

@@ -58,9 +58,14 @@ test('a person is found by their key, and is gone from the screen with the accou
     await userEvent.keyboard('{Enter}');
     expect(show).toHaveBeenLastCalledWith(expect.objectContaining({ pubkey, isRequest }));
   }
+  await userEvent.fill(field(), 'jonas');
+  expect(list.textContent).toContain('No matching contacts');
   change({ account: null });
   expect(show).toHaveBeenLastCalledWith(null);
   expect(list.textContent).toContain('Sign in with Nostr');
+  // the next person has not searched yet
+  change({ account: DOT });
+  expect(list.textContent).not.toContain('No matching contacts');
 });
 
 test('a person who searches still sees who has written, and finds the whole list when they come back', async () => {

@@ -109,7 +109,7 @@ export function createPeoplePane(needs: PeoplePaneNeeds): PeoplePane {
     const account = known.current?.account ?? null;
     if (account !== drawnFor) {
       [chosen, note] = [null, ''];
-      search.reset();
+      forgetSearch();
     }
     drawnFor = account;
     if (!noteHolds()) note = '';
@@ -155,6 +155,13 @@ export function createPeoplePane(needs: PeoplePaneNeeds): PeoplePane {
     // a key that is pressed in the search field changes nothing there
     if (entry !== drawnPerson) person.draw(entry);
     drawnPerson = entry;
+  }
+
+  function forgetSearch(): void {
+    search.reset();
+    query = '';
+    foundBefore = [];
+    for (const field of list.querySelectorAll<HTMLInputElement>('#peopleQuery')) field.value = '';
   }
 
   function whyNobody(key: string | null): string {
@@ -225,10 +232,8 @@ export function createPeoplePane(needs: PeoplePaneNeeds): PeoplePane {
         draw();
         return;
       }
-      search.reset();
-      query = '';
-      foundBefore = drawnPerson?.section === 'nostr' ? [drawnPerson] : [];
-      for (const field of list.querySelectorAll<HTMLInputElement>('#peopleQuery')) field.value = '';
+      forgetSearch();
+      if (drawnPerson?.section === 'nostr') foundBefore = [drawnPerson];
       holds.clear();
       person.closeInfo();
     },

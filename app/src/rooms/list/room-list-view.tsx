@@ -30,13 +30,16 @@ export type RoomListView = {
   draw(rooms: readonly RoomRow[], beside: BesideRooms): void;
   /** Moves the focus to the field in which rooms are looked for by name. */
   find(): void;
+  /** The next drawing shows that field empty, for the next person at this computer. */
+  forgetSearch(): void;
 };
 
 export function createRoomListView(element: HTMLElement, seconds: SecondHand, actions: RoomListActions): RoomListView {
   let rooms: readonly RoomRow[] = [];
   let inSight: readonly RoomRow[] = [];
   let beside: BesideRooms = { sync: null, lost: 0, selfDestructed: [], projects: [] };
-  let query = '';
+  /** Each person has a field of their own. */
+  let search = { query: '' };
   /** The key of the project whose rooms alone are shown. */
   let chosen: string | null = null;
   /** The groups that the person has folded or unfolded. */
@@ -57,7 +60,7 @@ export function createRoomListView(element: HTMLElement, seconds: SecondHand, ac
     const project = projects.find(({ key }) => key === chosen);
     const offered = project ? rooms.filter(({ roomId }) => project.rooms.has(roomId)) : rooms;
     const hadFocus = hasFocus();
-    const sections = roomSections(offered, { folded, query, projects });
+    const sections = roomSections(offered, { folded, query: search.query, projects });
     const place = inSight.findIndex(({ roomId }) => roomId === focused);
     inSight = sections.flatMap((section) => section.rows);
     const isFocused = ({ roomId }: RoomRow) => roomId === focused;
@@ -71,7 +74,7 @@ export function createRoomListView(element: HTMLElement, seconds: SecondHand, ac
           <NoRooms isLooking={sync?.kind === 'progress'} />
         ) : (
           <>
-            <SearchField query={query} look={look} onKeyDown={leaveSearch} />
+            <SearchField key={search} query={search.query} look={look} onKeyDown={leaveSearch} />
             {chips.length > 0 && <ProjectChips chips={chips} chosen={project?.key ?? null} choose={choose} />}
             {/* biome-ignore lint/a11y/noStaticElementInteractions: the keys move between the buttons in it */}
             <div id="roomList" onKeyDown={moveInList} onFocusIn={noteFocus} onToggleCapture={menuToggled}>
@@ -117,7 +120,7 @@ export function createRoomListView(element: HTMLElement, seconds: SecondHand, ac
   }
 
   function look(name: string): void {
-    query = name;
+    search.query = name;
     redraw();
   }
 
@@ -146,6 +149,9 @@ export function createRoomListView(element: HTMLElement, seconds: SecondHand, ac
       redraw();
     },
     find: () => find<HTMLInputElement>('#homeRoomQuery')?.select(),
+    forgetSearch() {
+      search = { query: '' };
+    },
   };
 }
 

@@ -3,6 +3,7 @@ import type { Life } from '../../../../lib/flow/life.ts';
 import { createListeners } from '../../../../lib/flow/listeners.ts';
 import { formatClock } from '../../../../lib/ui/dates.ts';
 import type { Person } from '../../account/person.ts';
+import { whileSignedIn } from '../../account/while-signed-in.ts';
 import { labelPeople } from '../../conversation/log/person-label.ts';
 import { isReadingLatest } from '../../conversation/log/read-marks.ts';
 import { startNodeRoomKeepers } from '../../home-node/background-keepers.ts';
@@ -229,6 +230,12 @@ export function createRoomList(person: Person, page: Page, needs: RoomListNeeds)
     sync: rooms.account,
   });
 
+  whileSignedIn(person, ({ onClose }) =>
+    onClose(() => {
+      screen.forgetSearch();
+      drawing.soon();
+    }),
+  );
   const endings = [
     clock.later(() => {
       hasFormats = true;

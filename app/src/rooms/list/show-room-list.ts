@@ -29,7 +29,7 @@ export type RoomListScreenNeeds = {
   readonly sync: { readonly status: Status | null; readonly lost: number; retry(): void };
 };
 
-export type RoomListScreen = Pick<RoomListView, 'find'> & {
+export type RoomListScreen = Pick<RoomListView, 'find' | 'forgetSearch'> & {
   /** Draws the list. `shownLink` is the link of the room on screen, or null. */
   draw(rooms: readonly ListedRoom[], shownLink: string | null): void;
 };
@@ -51,5 +51,6 @@ export function createRoomListScreen(needs: RoomListScreenNeeds): RoomListScreen
       });
     },
     find: view.find,
+    forgetSearch: view.forgetSearch,
   };
 }
