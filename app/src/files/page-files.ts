@@ -61,7 +61,7 @@ export type PageFiles = {
   /** What an open room has of them. */
   of(room: OpenRoom, storage: RoomStorage | null, holds: UploadHolds): RoomFiles;
   /** Opens the files of a room that can only be read. Its group keeps none for this device any more. */
-  receiveIn(room: Life, roomId: string): ReceiveFile;
+  receiveIn(room: Life, roomId: string, isOver: boolean): ReceiveFile;
 };
 
 /** `chooseServer` resolves when the person has chosen where files go. */
@@ -160,10 +160,10 @@ export function createPageFiles(
 
   return {
     of,
-    receiveIn: (room, roomId) =>
+    receiveIn: (room, roomId, isOver) =>
       receiveFor(room, {
         kept: keptFiles.of(roomId),
-        giveBack: async () => {},
+        giveBack: isOver ? null : async () => {},
         fetchFromGroup: () => null,
         copy: (text) => void copyText(document, text).then(showStatus),
       }),

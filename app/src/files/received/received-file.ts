@@ -26,7 +26,8 @@ export type ReceivedFileNeeds = {
   /** Fetches a file from one of the group's own computers; null for a file that lies elsewhere. */
   fetchFromGroup(attachment: AttachmentRef, signal: AbortSignal): Promise<Blob> | null;
   readonly kept: Pick<KeptFiles, 'get' | 'keep'>;
-  readonly giveBack: GiveBack;
+  /** Null in a room that has ended: nothing is sent for it any more. */
+  readonly giveBack: GiveBack | null;
   readonly viewer: AttachmentViewer;
   readonly decodePicture: DecodePicture;
   readonly clock: Pick<Clock, 'later'>;
@@ -137,7 +138,7 @@ export function createReceivedFile(
     const opened = copy && (await openEnvelopeBlob(copy, key, { signal }).catch(() => null));
     signal.throwIfAborted();
     if (opened) {
-      void giveBack(attachment, opened.envelope);
+      void giveBack?.(attachment, opened.envelope);
       return opened;
     }
     const fetched = await fetchAttachment(attachment, {
@@ -189,7 +190,7 @@ export function createReceivedFile(
       } catch (error) {
         if (signal.aborted) return;
         console.warn('A file could not be opened:', error);
-        show({ at: 'closed', problem: attachmentOpenErrorText(error, hostOf(attachment.url)) });
+        show({ at: 'closed', problem: attachmentOpenErrorText(error, hostOf(attachment.url), giveBack !== null) });
       } finally {
         stopWaiting();
       }

@@ -22,7 +22,7 @@ export type KeptRoomScreenNeeds = {
   /** What the person calls others whom they know. */
   readonly known: RoomSession['known'] | undefined;
   /** Opens files until the given life ends. */
-  receiveIn(life: Life, roomId: string): ReceiveFile;
+  receiveIn(life: Life, roomId: string, isOver: boolean): ReceiveFile;
   /** Takes the room off the screen. */
   leave(): void;
   /** Opens the link once more. */
@@ -50,7 +50,7 @@ function show(needs: KeptRoomScreenNeeds, room: RoomContext, kept: Kept): () => 
   const { bar, viewport, log, messageBox, clock, known, leave } = needs;
   const position = createReadingPosition({ viewport, log, held: () => undefined, onMove() {} });
   const life = createLife();
-  const receive = needs.receiveIn(life, roomId);
+  const receive = needs.receiveIn(life, roomId, at === 'over');
   const older = loadOlderOnDemand({ viewport, conversation: chat, clock });
 
   function draw(): void {
