@@ -112,7 +112,7 @@ test.each(SEEDS)(
       meetsOneOther,
       meetsOneOther,
     ];
-    /** One has the key, and the other needs it. */
+    /** One of the two members has the key, and the other one needs it. */
     async function meetsOneOther(): Promise<void> {
       const able = present().filter(hasKey);
       const members = able.filter((each) => !ann.computers.includes(each));
