@@ -1,5 +1,5 @@
 import type { DBSchema } from 'idb';
-import { expect, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import { pause, systemClock } from '../flow/clock.ts';
 import { eraseDevice } from './erase-device.ts';
 import { removeSpareDatabase, spareConnection } from './spare-database.ts';
@@ -9,6 +9,9 @@ interface Schema extends DBSchema {
 }
 
 const openWindow = () => spareConnection<Schema>((fresh) => void fresh.createObjectStore('photos'));
+
+// other tests in this browser keep files there
+beforeEach(removeSpareDatabase);
 
 test.each([
   ['a full disk', removeSpareDatabase],

@@ -266,7 +266,7 @@ test('a file that one server refuses goes to the board’s next one by itself', 
   await ann.clock.pass(30_000);
   await untilNothingWaits(ann);
   expect(other.blobs.size).toBe(1);
-  expect(rows()).toMatchObject([{ state: { kind: 'saved' } }]);
+  await expect.poll(rows).toMatchObject([{ state: { kind: 'saved' } }]);
 });
 
 test('a member can attach twenty files while a server is away for a week', async () => {
