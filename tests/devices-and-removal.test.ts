@@ -83,6 +83,18 @@ test('a removed member reads nothing more, and later guests have to be let in', 
   await Promise.all([ada, eve, dan].map((person) => person.close()));
 });
 
+/** A person with an account finds the room on a new computer, reads it, and writes there. */
+async function goesOnFromLaptop(name: string, key: string) {
+  const laptop = await start(name);
+  await laptop.signsIn(key);
+  await laptop.clicks('Untitled room');
+  await laptop.fills('Your name', name);
+  await laptop.clicks('Continue with your Nostr account');
+  await laptop.sees('Hello from Ben');
+  await laptop.write('From my laptop');
+  return laptop;
+}
+
 test('after a removal a member’s new computer says what it waits for, and goes on once a member is there', async () => {
   const profile = await mkdtemp(join(tmpdir(), 'quendle-'));
   onTestFinished(() => rm(profile, { recursive: true, force: true }));
@@ -102,13 +114,7 @@ test('after a removal a member’s new computer says what it waits for, and goes
   await cem.sees('Eve was removed by Ada.');
   await Promise.all([ada, ben, cem, eve].map((person) => person.close()));
 
-  const laptop = await start('Ben');
-  await laptop.signsIn('7'.repeat(64));
-  await laptop.clicks('Untitled room');
-  await laptop.fills('Your name', 'Ben');
-  await laptop.clicks('Continue with your Nostr account');
-  await laptop.sees('Hello from Ben');
-  await laptop.write('From my laptop');
+  const laptop = await goesOnFromLaptop('Ben', '7'.repeat(64));
   await laptop.sees('Waiting for the room’s new key. A member who has it must be here.');
 
   const cemAgain = await start('Cem', profile);
@@ -134,13 +140,7 @@ test('after a removal the keeper goes on from a new computer, though no other me
   await ada.sees('Hello from Ben');
   await Promise.all([ada, ben, eve].map((person) => person.close()));
 
-  const laptop = await start('Ada');
-  await laptop.signsIn('8'.repeat(64));
-  await laptop.clicks('Untitled room');
-  await laptop.fills('Your name', 'Ada');
-  await laptop.clicks('Continue with your Nostr account');
-  await laptop.sees('Hello from Ben');
-  await laptop.write('From my laptop');
+  const laptop = await goesOnFromLaptop('Ada', '8'.repeat(64));
   await laptop.sees('From my laptop');
   const benAgain = await start('Ben', profile);
   await benAgain.clicks('Untitled room');

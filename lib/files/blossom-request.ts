@@ -25,6 +25,16 @@ export function discard(response: Response | null): void {
   void response?.body?.cancel().catch(() => {});
 }
 
+/** Whether the server says that it no longer has this file. Rejects when it is not reached. */
+export async function hasDropped(
+  url: string,
+  { fetch, signal }: { readonly fetch: typeof globalThis.fetch; readonly signal: AbortSignal },
+): Promise<boolean> {
+  const answer = await fetch(url, { ...serverRequest(signal), method: 'HEAD' });
+  discard(answer);
+  return answer.status === 404 || answer.status === 410;
+}
+
 /** What the server says about its refusal, fit to be shown; may be empty. */
 export const serverReason = ({ headers }: Response): string =>
   (headers.get('X-Reason') ?? '')

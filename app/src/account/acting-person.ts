@@ -291,9 +291,12 @@ export function createActingPerson(needs: ActingPersonNeeds): ActingPerson {
     const { current, remembered } = account;
     if (remembered?.pubkey !== data) return;
     // first, since a page with unsent words asks before it is loaded anew, and the next person may answer that it should stay
-    await Promise.all([account.signOut(), rooms.leave()]);
-    await current?.signer.close();
-    window.location.reload();
+    try {
+      await Promise.all([account.signOut(), rooms.leave()]);
+      await current?.signer.close();
+    } finally {
+      window.location.reload();
+    }
   });
   account.onChange(update);
   if (takeSignInRequest(window)) {

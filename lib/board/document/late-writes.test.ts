@@ -45,7 +45,7 @@ test.each<[string, readonly Write[]]>([
 
 test('a member who writes late again and again, where much was written before, keeps no device busy', () => {
   const doc = new Y.Doc();
-  // under two ids in turn, for the library joins what one has written
+  // under two ids in turn, for the library joins the writes of each
   const before = times(MANY, (index) =>
     writeOf(7 + (index % 2), index >> 1, index ? id(8 - (index % 2), (index - 1) >> 1) : null),
   );

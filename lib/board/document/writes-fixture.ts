@@ -44,8 +44,8 @@ export const times = <T>(count: number, make: (index: number) => T) =>
   Array.from({ length: count }, (_, index) => make(index));
 
 /**
- * The transactions on any board from now on: how many clocks each one has brought, and how many the board has then. At the end of each, the
- * library looks over the whole board.
+ * The transactions on any board from now on: how many clocks each has brought, and how many the board has then. At its end, the library looks
+ * over the whole board.
  */
 export function watchTransactions(): readonly { readonly brought: number; readonly size: number }[] {
   const seen: { readonly brought: number; readonly size: number }[] = [];

@@ -1,5 +1,5 @@
 import { wipe } from '../../crypto/bytes.ts';
-import { discard, serverRequest } from '../../files/blossom-request.ts';
+import { hasDropped } from '../../files/blossom-request.ts';
 import { MOST_GIVEN_BACK_BYTES } from '../../files/kept-files.ts';
 import type { SealedFile } from '../document/attachment-reference.ts';
 import { inspectAttachmentReadiness } from '../places/board-servers.ts';
@@ -14,8 +14,6 @@ type GiveBackNeeds = Pick<UploadNeeds, 'clock' | 'fetch' | 'fetchWithProgress'> 
   readonly givenBack: Set<string>;
 };
 
-const GONE = [404, 410];
-
 /** Uploads a file of a card once more to those of the board's servers that have dropped it, so that the others can open it again. */
 export async function giveBackFile(
   { session, person, clock, fetch, fetchWithProgress, givenBack }: GiveBackNeeds,
@@ -29,9 +27,8 @@ export async function giveBackFile(
   for (const server of servers.current) {
     const address = server + file.hash;
     if (givenBack.has(address)) continue;
-    const answer = await fetch(address, { ...serverRequest(signal), method: 'HEAD' }).catch(() => null);
-    discard(answer);
-    if (!answer || !GONE.includes(answer.status)) continue;
+    // one that is not reached may still have it
+    if (!(await hasDropped(address, { fetch, signal }).catch(() => false))) continue;
     const device = await readDevice(session);
     const needs = { clock, fetch, fetchWithProgress, signal, onSent() {} };
     const refusal = await uploadToServer(server, { file, envelope }, device, needs).finally(() =>

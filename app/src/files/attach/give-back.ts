@@ -1,6 +1,6 @@
 import type { AttachmentRef } from '../../../../lib/chat/attachments.ts';
 import { uploadEnvelopeBlob } from '../../../../lib/files/blossom.ts';
-import { discard, serverRequest } from '../../../../lib/files/blossom-request.ts';
+import { hasDropped } from '../../../../lib/files/blossom-request.ts';
 import { MOST_GIVEN_BACK_BYTES } from '../../../../lib/files/kept-files.ts';
 import { nowSeconds } from '../../../../lib/flow/clock.ts';
 import type { UploadRecord } from '../upload-records.ts';
@@ -16,8 +16,6 @@ type GiveBackNeeds = Pick<UploadNeeds, 'clock' | 'sign' | 'endsAt' | 'allows'> &
 /** Uploads a file of this device once more when its server has dropped it, so that the others can open it again. Never rejects. */
 export type GiveBack = (attachment: Pick<AttachmentRef, 'url' | 'sha256'>, envelope: Blob) => Promise<void>;
 
-const GONE = [404, 410];
-
 export function createGiveBack({ clock, sign, endsAt, allows, fetch, signal, uploads }: GiveBackNeeds): GiveBack {
   /** A server may call a file gone that it has, and would get it at each opening. */
   const givenBack = new Set<string>();
@@ -28,9 +26,7 @@ export function createGiveBack({ clock, sign, endsAt, allows, fetch, signal, upl
     const mayUpload = () => !signal.aborted && !givenBack.has(url) && isOwn() && allows(new URL(url).origin);
     if (envelope.size > MOST_GIVEN_BACK_BYTES || !mayUpload()) return;
     try {
-      const answer = await fetch(url, { ...serverRequest(signal), method: 'HEAD' });
-      discard(answer);
-      if (!GONE.includes(answer.status) || !mayUpload()) return;
+      if (!(await hasDropped(url, { fetch, signal })) || !mayUpload()) return;
       await uploadEnvelopeBlob(new URL(url).origin, envelope, sha256, {
         fetch,
         sign: async (event) => sign(event),

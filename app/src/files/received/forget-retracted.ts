@@ -10,9 +10,10 @@ export function forgetRetracted(kept: Pick<KeptFiles, 'forget'>): (messages: rea
     const staying = new Map<string, ReadonlySet<string>>();
     for (const { id, participant, retracts, replaces } of messages) {
       const messageId = retracts ?? replaces;
+      if (messageId === undefined) continue;
       // another member may use the same id
       const change = messageKey({ participant, messageId: id });
-      if (messageId === undefined || done.has(change)) continue;
+      if (done.has(change)) continue;
       const { byKey, about } = indexMessages(messages);
       const subject = messageKey({ participant, messageId });
       const original = byKey.get(subject);
