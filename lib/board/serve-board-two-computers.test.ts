@@ -76,4 +76,4 @@ test('a member who only reads stays when the key is changed on a computer that w
   eve.open();
   await clock.pass(10 * MINUTE_MS);
   expect(await stand(eve)).toMatchObject({ counters: { currentEpoch: 1 }, ended: undefined });
-}, 100_000);
+});

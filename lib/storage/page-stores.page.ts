@@ -1,5 +1,6 @@
 import { deleteDB, openDB } from 'idb';
 import { beforeEach, expect, test, vi } from 'vitest';
+import { PATIENCE_MS } from '../../testing/patience.ts';
 import { systemClock } from '../flow/clock.ts';
 import { COPY_DATABASE } from './copy-database.ts';
 import { beginForgetting, eraseDevice, isBeingForgotten } from './erase-device.ts';
@@ -164,5 +165,5 @@ test('a browser that was told to forget does so, whatever the engine still had o
     expect(await eraseDevice(systemClock)).toEqual([]);
     const next = (await start()).device;
     expect([next.get(ROOM), next.get('quendle.draft')]).toEqual([null, SECRET]);
-  });
+  }, PATIENCE_MS);
 });

@@ -45,7 +45,7 @@ test('a window that opened the database while it made way can keep things there 
     await removeSpareDatabase();
     await opening;
     const keep = async () => (await connect()).put('photos', 'garden', 'garden');
-    await expect.poll(() => keep().catch((error) => error.name), { timeout: 2000 }).toBe('garden');
+    await expect.poll(() => keep().catch((error) => error.name)).toBe('garden');
   }
   await removeSpareDatabase();
 });

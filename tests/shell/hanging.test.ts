@@ -1,6 +1,7 @@
 import { setTimeout as pause } from 'node:timers/promises';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { UpdaterState } from '../../lib/desktop-bridge.ts';
+import { PATIENCE_MS } from '../../testing/patience.ts';
 import { startTestShell, TEST_ORIGIN, type TestShell } from '../../testing/test-shell.ts';
 
 const HOME = `${TEST_ORIGIN}/j/`;
@@ -20,8 +21,9 @@ async function pressInQuestion(page: TestShell['page'], name: string, isEnough: 
     const { targetInfos } = await page.send('Target.getTargets');
     return targetInfos.find(({ url }) => url === `${TEST_ORIGIN}/`)?.targetId;
   };
-  await expect.poll(question).toBeDefined();
-  const { sessionId } = await page.send('Target.attachToTarget', { targetId: (await question()) as string });
+  // asked once: the window has its address, loses it for a moment, and has it again while it loads
+  const targetId = (await vi.waitUntil(question, { timeout: PATIENCE_MS })) as string;
+  const { sessionId } = await page.send('Target.attachToTarget', { targetId });
   // what is hidden has no text
   const press = `[...document.querySelectorAll('button')].find((each) => each.innerText === '${name}')?.click()`;
   const message = JSON.stringify({ id: 1, method: 'Runtime.evaluate', params: { expression: press } });

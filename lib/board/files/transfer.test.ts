@@ -53,7 +53,7 @@ test('the next server is asked whatever one gives in place of the file', async (
   const fetching = (servers: readonly string[]) =>
     downloadEnvelope({ hash, encryptedSize: text.length }, servers, { clock, fetch: ask, signal });
   const whole = fetching(Object.keys(answers));
-  await vi.waitUntil(() => clock.pass(30_000).then(() => asked.includes('right')));
+  await expect.poll(() => clock.pass(30_000).then(() => asked)).toContain('right');
   expect(await (await whole).text()).toBe(text);
   expect(asked).toEqual(Object.keys(answers));
   await expect(fetching(['gone', 'elsewhere'])).rejects.toMatchObject({ isUnanswered: false });

@@ -105,7 +105,7 @@ test('after a change of key the new link leads onto the board, and the old one s
   await atBens.session.dispatch({ type: 'setName', name: 'Tea again' });
   await people.until(() => atAnns.session.snapshot().name === 'Tea again');
   expect(await cem.join(next)).toEqual({ boardId, status: 'joined' });
-}, 60_000);
+});
 
 test.each([
   ['left', A],
@@ -300,4 +300,4 @@ test('with nothing but their signer, the keeper of a board takes it up again on 
   await people.until(last.hasSent);
   const ben = await people.addPerson();
   expect(await ben.join(await linkNow(third, boardId))).toEqual({ boardId, status: 'joined' });
-}, 60_000);
+});

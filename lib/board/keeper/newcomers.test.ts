@@ -27,4 +27,4 @@ test('newcomers get in again when one relay has lost all, and the other one has 
   await ann.serve(boardId);
   await passMinutes(15);
   expect(await cem.join(link)).toEqual({ boardId, status: 'joined' });
-}, 60_000);
+});

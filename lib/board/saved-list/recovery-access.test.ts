@@ -109,7 +109,7 @@ test('a change waits two minutes for a relay that is away, and then goes on by i
   world.away.add(A);
   const hearOfSilence = vi.fn();
   const saving = device.run((attempt) => device.access.sync(attempt, listOf(tea), hearOfSilence));
-  await vi.waitFor(() => expect(hearOfSilence).toHaveBeenCalled());
+  await expect.poll(() => hearOfSilence).toHaveBeenCalled();
   const since = world.clock.steadyMs();
   expect((await world.settled(saving)).boards).toEqual(listOf(tea));
   expect(world.clock.steadyMs() - since).toBeGreaterThanOrEqual(120_000);
@@ -257,14 +257,14 @@ test('a file server that drops what was not opened for a week keeps the list, an
   expect(await boards()).toEqual(listOf(tea));
   world.blobs.clear();
   await world.clock.pass(DAY_MS);
-  await vi.waitFor(async () => expect(await boards()).toEqual(listOf(tea)));
+  await expect.poll(boards).toEqual(listOf(tea));
   for (const question of asked) expect(question).not.toHaveBeenCalled();
 
   // as an earlier version has left it
   await database.write(['device'], ({ device }) => device.delete(`identity:stash-journal:${person.pubkey}:sealed`));
   world.blobs.clear();
   await world.clock.pass(DAY_MS);
-  await vi.waitFor(async () => expect(await boards()).toEqual(listOf(tea)));
+  await expect.poll(boards).toEqual(listOf(tea));
 });
 
 test('once a day, relays get back what they have lost, and the list what another device has left out', async () => {
@@ -278,7 +278,7 @@ test('once a day, relays get back what they have lost, and the list what another
   const { person, database, access: recovery } = laptop;
   const opened = vi.spyOn(person.signer.nip44, 'decrypt');
   lookAfterSavedList({ person, database, clock: world.clock, recovery });
-  await vi.waitFor(() => expect(world.manifests.get(A)).toEqual(world.manifests.get(B)));
+  await expect.poll(() => world.manifests.get(A)).toEqual(world.manifests.get(B));
   expect(opened).not.toHaveBeenCalled();
 
   // this relay does not hear of later events
@@ -293,7 +293,7 @@ test('once a day, relays get back what they have lost, and the list what another
   const boards = async () => (await tablet.run(tablet.access.read)).boards;
   expect(await boards()).toEqual(listOf(tea, trip));
   await world.clock.pass(DAY_MS);
-  await vi.waitFor(async () => expect(await boards()).toEqual(listOf(tea, garden, trip)));
+  await expect.poll(boards).toEqual(listOf(tea, garden, trip));
 });
 
 test('relays that delete and refuse manifests of 30 days keep the list, without a question to the signer', async () => {

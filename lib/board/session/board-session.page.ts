@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { systemClock } from '../../flow/clock.ts';
 import { openPlosketDatabase } from '../store/open-database.ts';
 import { openWriter } from './board-session.ts';
@@ -20,7 +20,7 @@ test('a window that takes the board closes it in the other one, and has all that
     () => 'Tea',
   );
   const second = await openWriter({ ...open, steal: true });
-  await vi.waitFor(() => expect(first.isClosed).toBe(true));
+  await expect.poll(() => first.isClosed).toBe(true);
   expect(second.snapshot().name).toBe(await typed);
   await expect(first.dispatch(name('Lost'))).rejects.toThrow('fence');
 

@@ -208,7 +208,7 @@ describe('two windows', () => {
       () => 'From a snapshot',
     );
     const thief = await device.open({ steal: true });
-    await vi.waitFor(() => expect(first.isClosed).toBe(true));
+    await expect.poll(() => first.isClosed).toBe(true);
     await expect(first.dispatch(name('Lost'))).rejects.toThrow('fence');
     expect(thief.snapshot().name).toBe(await typed);
     await thief.dispatch(name('Mine'));

@@ -72,11 +72,11 @@ test('a caller who gives up in the middle of a download ends it', async () => {
     (_url, init) => new Promise((_, reject) => init?.signal?.addEventListener('abort', () => reject(new Error('cut')))),
   );
   const reading = readSnapshotOverPort(page, input, { ...needs, fetch: asked, signal: stop.signal });
-  await vi.waitFor(() => expect(asked).toHaveBeenCalled());
+  await expect.poll(() => asked).toHaveBeenCalled();
   stop.abort(new Error('Closed'));
   await expect(reading).rejects.toThrow('Closed');
   expect(asked.mock.calls[0]?.[1]?.signal?.aborted).toBe(true);
-  await vi.waitFor(() => expect(types().slice(-3)).toEqual(['abort', 'cancel-fetch', 'error']));
+  await expect.poll(() => types().slice(-3)).toEqual(['abort', 'cancel-fetch', 'error']);
 });
 
 test('a read that fails on the page fails on the thread', async () => {

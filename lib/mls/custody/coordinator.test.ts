@@ -1,5 +1,5 @@
 import { openDB } from 'idb';
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { fromUtf8, toHex, utf8 } from '../../crypto/bytes.ts';
 import { ANN, copyDatabase, enrolledPersona } from './custody-fixture.ts';
 import { InvalidVaultError, type PersonaCoordinator, PersonaStorageError } from './types.ts';
@@ -182,7 +182,7 @@ test('an effect has the person to itself, and cannot enter again', async () => {
     always,
   );
   expect(result).toMatchObject({ state: 'active', value: 'done' });
-  await vi.waitFor(() => expect(order).toEqual(['sent one', 'changed']));
+  await expect.poll(() => order).toEqual(['sent one', 'changed']);
 });
 
 test('cleared keys are gone at once, and another installation may come when the witness has retired the old one', async () => {

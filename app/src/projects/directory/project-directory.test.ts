@@ -90,7 +90,7 @@ it('has a place for the person’s own projects and those of friends when 200 st
   await join(hers, 'Garden');
   expect([hers.named('Beans')?.joined, hers.named('Garden')?.joined]).toEqual([true, true]);
   expect(hers.projects.length).toBeLessThanOrEqual(130);
-}, 60_000);
+});
 
 describe('with a computer that was away', () => {
   it('lets what was changed there give way to what was changed elsewhere since', async () => {
