@@ -109,11 +109,32 @@ test('a window that hangs keeps the others neither from their files nor from spa
   const hanging = await openDB('quendle-spare-v1');
   vi.useFakeTimers({ toFake: ['setTimeout'] });
   onTestFinished(() => void vi.useRealTimers());
-  expectWarning('Another window keeps the database');
+  expectWarning('does not open yet');
   const work = Promise.all([removeSpareDatabase(), removeSpareDatabase(), other.get('photo')]);
   await vi.advanceTimersByTimeAsync(5000);
   expect((await work)[2]).toBeNull();
   hanging.close();
   await other.keep('tea', new Blob(['tea']));
   expect((await room.get('tea'))?.size).toBe(3);
+});
+
+test('a file that is taken back takes no other with it when the database only opens late', async () => {
+  const storage = { estimate: async () => ({ quota: 1000 }), persisted: async () => true };
+  const start = () => createKeptFileStore({ clock: createFakeClock(), storage }).of('room');
+  const before = start();
+  for (const photo of ['tea', 'garden']) await before.keep(photo, new Blob([photo]), 'ann');
+  vi.useFakeTimers({ toFake: ['setTimeout'] });
+  const { open } = indexedDB;
+  const opening = vi.spyOn(indexedDB, 'open').mockImplementationOnce((...which) => {
+    vi.advanceTimersByTime(5000);
+    return open.apply(indexedDB, which);
+  });
+  onTestFinished(() => {
+    vi.useRealTimers();
+    opening.mockRestore();
+  });
+  const later = start();
+  await later.forget('tea', 'ann');
+  await expect.poll(() => later.get('tea')).toBeNull();
+  expect((await later.get('garden'))?.size).toBe(6);
 });

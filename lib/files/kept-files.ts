@@ -1,7 +1,7 @@
 import type { DBSchema } from 'idb';
 import type { Clock } from '../flow/clock.ts';
 import { createTurns } from '../flow/turns.ts';
-import { removeSpareDatabase, spareConnection } from '../storage/spare-database.ts';
+import { removeSpareDatabase, SpareDatabaseBusyError, spareConnection } from '../storage/spare-database.ts';
 
 /**
  * The files of one room or board that this device has sent or opened, sealed as they lie on file servers. Many servers drop what was not
@@ -97,7 +97,15 @@ export function createKeptFileStore({ clock, databaseName, ...needs }: KeptFileN
   }
 
   /** A full disk does not take the removal of one file, and what people have taken back must not stay: then all files go. */
-  const remove = (work: () => Promise<void>) => inTurn(() => work().catch(removeSpareDatabase));
+  const remove = (work: () => Promise<void>): Promise<void> =>
+    inTurn(() =>
+      work().catch((error) => {
+        if (!(error instanceof SpareDatabaseBusyError)) return removeSpareDatabase();
+        // nothing says that the disk is full, so the other files stay, and the caller does not wait
+        const again = () => remove(work);
+        error.opening.then(again, again).catch((reason) => console.warn('Copies of files stay:', reason));
+      }),
+    );
 
   async function noteOpening(key: string[]): Promise<void> {
     const { turn, openings } = await begin();

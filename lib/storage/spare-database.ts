@@ -22,6 +22,18 @@ type Buckets = {
 const bucketsHere = (): Buckets | undefined =>
   (globalThis.navigator as { readonly storageBuckets?: Buckets } | undefined)?.storageBuckets;
 
+/** The disk is slow, or another window keeps the database from making way. */
+export class SpareDatabaseBusyError extends Error {
+  override readonly name = 'SpareDatabaseBusyError';
+  /** Settles when the database opens after all. */
+  readonly opening: Promise<unknown>;
+
+  constructor(opening: Promise<unknown>) {
+    super('The database with copies of files does not open yet.');
+    this.opening = opening;
+  }
+}
+
 /** Returns the window's one connection, and opens another when the database has made way. */
 export function spareConnection<Schema extends DBSchema>(
   create: (fresh: IDBPDatabase<Schema>) => void,
@@ -54,7 +66,7 @@ export function spareConnection<Schema extends DBSchema>(
       throw error;
     });
     const database = await Promise.race([opening, whileOthersHang()]);
-    if (!database) throw new Error('Another window keeps the database from making way.');
+    if (!database) throw new SpareDatabaseBusyError(opening);
     return database;
   };
 }

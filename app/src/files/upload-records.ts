@@ -1,4 +1,5 @@
 import { isHexKey, isRecord } from '../../../lib/check.ts';
+import { canonicalBlobUrl } from '../../../lib/files/blossom-address.ts';
 import { readRecord, writeRecord } from '../records/records.ts';
 import type { PersonStore } from '../records/stores.ts';
 
@@ -34,6 +35,10 @@ export function recordUpload(
     console.warn('An upload could not be noted:', error);
   }
 }
+
+/** Servers often add a type to the address of an upload, and cards name it without one. Null for an address that is not the file's. */
+export const placeOfUpload = ({ url, sha256 }: Pick<UploadRecord, 'url' | 'sha256'>): string | null =>
+  URL.canParse(url) ? canonicalBlobUrl(url, sha256, [new URL(url).origin]) : null;
 
 export const forgetUploads = (store: PersonStore, roomId: string): void => store.remove(keyOf(roomId));
 

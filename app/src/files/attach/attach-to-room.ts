@@ -94,12 +94,12 @@ export function createAttachToRoom({ store, clock, fileServers, window, ...needs
       createSpool: spoolOnDisk,
       fetchWithProgress,
       remember: (uploaded: Parameters<UploadNeeds['remember']>[0]) => recordUpload(records, roomId, uploaded),
+      keep: (sha256: string, envelope: Blob) => page.keptFiles.of(roomId).keep(sha256, envelope, participant),
     };
     const toServer = createUpload({
       ...needsOfBoth,
       clock,
       ...leaveOf(room, storage),
-      keep: (sha256, envelope) => page.keptFiles.of(roomId).keep(sha256, envelope, participant),
       publish: room.access?.policy?.quiet ? null : (event) => transport.publish(event),
     });
     const toGroup = storage && createGroupUpload({ ...needsOfBoth, roomId, storage, holds });

@@ -11,6 +11,8 @@ type Case = {
   readonly status?: number;
   /** What this device has put at the file's address. Otherwise the file itself. */
   readonly own?: string | null;
+  /** Many servers end the address of an upload with its type. */
+  readonly type?: string;
   readonly allows?: boolean;
   /** After the server's first answer. */
   readonly allowsThen?: boolean;
@@ -18,13 +20,14 @@ type Case = {
 
 test.each<[string, Case, readonly string[]]>([
   ['comes back once, also to a server that calls it gone each time', {}, ['HEAD', 'PUT']],
+  ['on a card, which names it without the type that its server adds, comes back', { type: '.bin' }, ['HEAD', 'PUT']],
   ['is not sent where it lies already', { status: 200 }, ['HEAD', 'HEAD']],
   ['is not sent while its server only fails', { status: 503 }, ['HEAD', 'HEAD']],
   ['of somebody else is left to them', { own: null }, []],
   ['of somebody else is left to them, also under the address of an own one', { own: 'ab'.repeat(32) }, []],
   ['stays here when the person sends files elsewhere, or nowhere', { allows: false }, []],
   ['stays here when the person has just turned that off', { allowsThen: false }, ['HEAD']],
-])('a file %s', async (_, { status = 404, own, allows = true, allowsThen = allows }, asked) => {
+])('a file %s', async (_, { status = 404, own, type = '', allows = true, allowsThen = allows }, asked) => {
   const sk = newSecretKey();
   const { envelope, sha256 } = sealEnvelope(new Uint8Array(9), { name: 'a', type: '' });
   const url = `${ORIGIN}/${sha256}`;
@@ -33,7 +36,7 @@ test.each<[string, Case, readonly string[]]>([
     clock: createFakeClock(),
     signal: new AbortController().signal,
     endsAt: null,
-    uploads: () => (own === null ? [] : [{ url, sha256: own ?? sha256 }]),
+    uploads: () => (own === null ? [] : [{ url: url + type, sha256: own ?? sha256 }]),
     allows: vi.fn(() => allowsThen).mockReturnValueOnce(allows),
     sign: (event) => signEvent(event, sk),
     async fetch(_, { method = '' } = {}) {

@@ -3,7 +3,7 @@ import { uploadEnvelopeBlob } from '../../../../lib/files/blossom.ts';
 import { hasDropped } from '../../../../lib/files/blossom-request.ts';
 import { MOST_GIVEN_BACK_BYTES } from '../../../../lib/files/kept-files.ts';
 import { nowSeconds } from '../../../../lib/flow/clock.ts';
-import type { UploadRecord } from '../upload-records.ts';
+import { placeOfUpload, type UploadRecord } from '../upload-records.ts';
 import type { UploadNeeds } from './upload-file.ts';
 
 type GiveBackNeeds = Pick<UploadNeeds, 'clock' | 'sign' | 'endsAt' | 'allows'> & {
@@ -22,7 +22,8 @@ export function createGiveBack({ clock, sign, endsAt, allows, fetch, signal, upl
 
   return async ({ url, sha256 }, envelope) => {
     // another member can name the address of this person's file for one of their own
-    const isOwn = () => uploads().some((each) => each.url === url && each.sha256 === sha256);
+    const place = placeOfUpload({ url, sha256 });
+    const isOwn = () => place !== null && uploads().some((each) => placeOfUpload(each) === place);
     const mayUpload = () => !signal.aborted && !givenBack.has(url) && isOwn() && allows(new URL(url).origin);
     if (envelope.size > MOST_GIVEN_BACK_BYTES || !mayUpload()) return;
     try {

@@ -14,18 +14,20 @@ const held = (reason: HoldReason): GroupUpload => ({ status: 'held', reason, det
 function prepare(answer: GroupUpload, nodes = [`https://${'a'.repeat(56)}.onion`, NODE]) {
   const holds = createUploadHolds();
   const remember = vi.fn();
+  const keep = vi.fn(async () => {});
   const storage = { nodes, group: { upload: async () => answer } } as unknown as RoomStorage;
   const upload = createGroupUpload({
     roomId,
     storage,
     holds,
     remember,
+    keep,
     clean: async () => new File(['clean'], 'letter.txt'),
     createSpool: async () => createMemorySpool(),
     fetchWithProgress: () => fetch,
   });
   const order = { signal: new AbortController().signal, onProgress() {} };
-  return { holds, remember, send: () => upload(new File(['with a name in it'], 'letter.txt'), order) };
+  return { holds, remember, keep, send: () => upload(new File(['with a name in it'], 'letter.txt'), order) };
 }
 
 test('a file for sleeping computers waits on this device, cleaned and encrypted', async () => {
@@ -38,12 +40,13 @@ test('a file for sleeping computers waits on this device, cleaned and encrypted'
   expect(remember).not.toHaveBeenCalled();
 });
 
-test('a file that one of them has taken can be deleted there one day', async () => {
+test('a file that one of them has taken can be deleted there one day, and opened here while it is off', async () => {
   const url = `${NODE}/there`;
-  const { send, holds, remember } = prepare({ status: 'stored', url, base: NODE, size: 1 });
+  const { send, holds, remember, keep } = prepare({ status: 'stored', url, base: NODE, size: 1 });
   const { attachment, waits } = await send();
   expect([waits, attachment.url, holds.get(attachment.sha256)]).toEqual([undefined, url, null]);
   expect(remember).toHaveBeenCalledExactlyOnceWith({ url, sha256: attachment.sha256 });
+  expect(keep).toHaveBeenCalledExactlyOnceWith(attachment.sha256, expect.any(Blob));
 });
 
 test('what the person can mend is said at once, and keeps no file waiting', async () => {

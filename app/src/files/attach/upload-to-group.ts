@@ -6,7 +6,7 @@ import type { UploadHolds } from '../group-storage/upload-holds.ts';
 import { progressOf, type SealNeeds, sealFile, type UploadNeeds, type UploadOrder } from './upload-file.ts';
 
 export type GroupUploadNeeds = SealNeeds &
-  Pick<UploadNeeds, 'remember'> & {
+  Pick<UploadNeeds, 'keep' | 'remember'> & {
     readonly roomId: string;
     readonly storage: RoomStorage;
     readonly holds: UploadHolds;
@@ -36,12 +36,13 @@ export function createGroupUpload({ roomId, storage, holds, ...needs }: GroupUpl
       order.onProgress({ step, done: null });
       const fetch = needs.fetchWithProgress(progressOf(order, step, envelope.size));
       const answer = await storage.group.upload(envelope, sha256, { signal, fetch });
+      if (answer.status === 'held' && NEEDS_HELP.includes(answer.reason)) throw new GroupStorageError(answer.reason);
+      await needs.keep(sha256, envelope);
       if (answer.status === 'stored') {
         needs.remember({ url: answer.url, sha256 });
         return { attachment: attachmentAt(answer.url) };
       }
       const { reason } = answer;
-      if (NEEDS_HELP.includes(reason)) throw new GroupStorageError(reason);
       signal.throwIfAborted();
       isHeld = true;
       await holds.hold(sha256, { roomId, envelope, reason, dispose });

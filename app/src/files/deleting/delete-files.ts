@@ -1,5 +1,5 @@
 import { publicKeyOf } from '../../../../lib/crypto/nostr-keys.ts';
-import { canonicalBlobUrl, serverHost } from '../../../../lib/files/blossom-address.ts';
+import { serverHost } from '../../../../lib/files/blossom-address.ts';
 import { type DeleteOutcome, deleteAuthorisation, deleteBlob } from '../../../../lib/files/blossom-delete.ts';
 import { getAuthorisation } from '../../../../lib/files/blossom-request.ts';
 import { FILE_METADATA_KIND } from '../../../../lib/files/file-metadata-event.ts';
@@ -8,7 +8,7 @@ import type { Lock } from '../../../../lib/flow/lock.ts';
 import { inTime } from '../../../../lib/flow/until-aborted.ts';
 import { type NostrEvent, signEvent, tagValue } from '../../../../lib/nostr/event.ts';
 import type { PersonStore } from '../../records/stores.ts';
-import type { UploadRecord } from '../upload-records.ts';
+import { placeOfUpload, type UploadRecord } from '../upload-records.ts';
 import {
   changeFileDeletions,
   type FileDeletionEntry,
@@ -107,7 +107,7 @@ function targetsOf(visits: readonly SharedFiles[], events: readonly NostrEvent[]
       .filter((event) => event.kind === FILE_METADATA_KIND && event.pubkey === pubkey)
       .map((event) => ({ url: tagValue(event, 'url') ?? '', sha256: tagValue(event, 'x') ?? '' }));
     for (const { url, sha256 } of [...uploads, ...announced]) {
-      const address = URL.canParse(url) ? canonicalBlobUrl(url, sha256, [new URL(url).origin]) : null;
+      const address = placeOfUpload({ url, sha256 });
       if (address) targets.set(address, { url: address, sha256: sha256.toLowerCase(), deviceSk });
       else refused++;
     }

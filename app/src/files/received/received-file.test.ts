@@ -13,8 +13,13 @@ const PNG = new Uint8Array([...Buffer.from('\x89PNG\r\n\x1a\n', 'latin1'), ...ne
 
 type Given = { readonly bytes: Uint8Array; readonly name: string; readonly type: string };
 
-/** A file in a message, the server that has it, and the desktop program's viewer. */
-function receive(file: Given, answer?: () => Response | undefined, host = 'files.example') {
+/** A file in a message, the server that has it, and the desktop program's viewer. `ofGroup` gives it instead of a server. */
+function receive(
+  file: Given,
+  answer?: () => Response | undefined,
+  host = 'files.example',
+  ofGroup?: (envelope: Blob) => Promise<Blob>,
+) {
   const { envelope, sha256, key, name, type } = sealEnvelope(file.bytes, file);
   const bridge = {
     beginAttachment: vi.fn<QuendleDesktop['beginAttachment']>(async () => 'viewer'),
@@ -37,7 +42,7 @@ function receive(file: Given, answer?: () => Response | undefined, host = 'files
       viewer: createDesktopViewer(bridge),
       decodePicture,
       clock,
-      fetchFromGroup: () => null,
+      fetchFromGroup: () => ofGroup?.(new Blob([body])) ?? null,
       kept: {
         get: async (hash) => copies.get(hash) ?? null,
         keep: async (hash, envelope) => void copies.set(hash, envelope),
@@ -163,6 +168,20 @@ test('a file opens again when its server has dropped it, and when only the copy 
   isGone = false;
   copies.set(sha256, new Blob(['damaged']));
   await opens();
+});
+
+test('a file that lies on a computer of the group opens again while that is off', async () => {
+  let isOn = true;
+  const note = { bytes: Buffer.from('hello'), name: 'a.txt', type: 'text/plain' };
+  const { received } = receive(note, undefined, 'node.example', async (envelope) => {
+    if (!isOn) throw new Error('None of the group’s computers can be reached.');
+    return envelope;
+  });
+  for (isOn of [true, false]) {
+    await received.open();
+    expect(received.state).toMatchObject({ at: 'open', text: { text: 'hello' } });
+    received.close();
+  }
 });
 
 test('a file says at once when its server has closed', () => {

@@ -8,6 +8,7 @@ import type { Clock } from '../../../../lib/flow/clock.ts';
 import { messageOf } from '../../../../lib/message-of.ts';
 import type { Question } from '../../../../lib/ui/action-dialog.tsx';
 import type { GiveBack } from '../attach/give-back.ts';
+import { isPrivateFile } from '../private-files.ts';
 import { isRetired } from '../storage-plan.ts';
 import { attachmentOpenErrorText } from './open-error.ts';
 import type { DecodePicture, ShownPicture } from './shown-picture.ts';
@@ -130,8 +131,6 @@ export function createReceivedFile(
   }
 
   async function fetchIt(signal: AbortSignal) {
-    const inGroup = fetchFromGroup(attachment, signal);
-    if (inGroup) return openEnvelopeBlob(await inGroup, attachment.key, { signal });
     const { sha256, key } = attachment;
     const copy = await kept.get(sha256);
     // the server may still have a file whose copy is damaged
@@ -141,12 +140,16 @@ export function createReceivedFile(
       void giveBack?.(attachment, opened.envelope);
       return opened;
     }
-    const fetched = await fetchAttachment(attachment, {
-      fetch,
-      signal,
-      onProgress: (bytes, length) => goOn(signal, { done: length && bytes / length }),
-    });
-    void kept.keep(sha256, fetched.envelope, participant);
+    const inGroup = fetchFromGroup(attachment, signal);
+    const fetched = inGroup
+      ? await openEnvelopeBlob(await inGroup, key, { signal })
+      : await fetchAttachment(attachment, {
+          fetch,
+          signal,
+          onProgress: (bytes, length) => goOn(signal, { done: length && bytes / length }),
+        });
+    // people delete files from a home server one by one
+    if (!isPrivateFile(attachment)) void kept.keep(sha256, fetched.envelope, participant);
     return fetched;
   }
 
