@@ -12,7 +12,7 @@ import { verifyEventUncached } from './event-verifier.ts';
 export type CopyTerms = {
   readonly account: string;
   /** What the events are about: a reader asks for nothing else. */
-  readonly subject: 'rooms' | 'boards' | 'calls';
+  readonly subject: 'rooms' | 'boards' | 'calls' | 'inbox';
 };
 
 export const COPY_AGAIN_SECONDS: Seconds = 7 * 24 * 60 * 60;

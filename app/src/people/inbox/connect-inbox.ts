@@ -41,7 +41,7 @@ export function connectInbox(
   const { document, navigator } = window;
   const { account } = people;
   const changed = createListeners('inbox');
-  const relays = createMessageRelays(page, account);
+  const relays = createMessageRelays(page, account, (pubkey) => largeRecords.of(pubkey, 'inbox-lists'));
   let here: Here | null = null;
   let signer: { readonly of: Account; readonly opens: InboxSigner | null } | null = null;
 

@@ -31,6 +31,7 @@ function setUp() {
           });
           return () => {};
         },
+        query: async () => ({ events: [], complete: true }),
         health: () => [{ readEvidence: isConfirmed ? 'confirmed' : undefined }] as never,
         close: () => void open--,
       };

@@ -1,8 +1,10 @@
 import { type Clock, nowSeconds, type Seconds } from '../../../../lib/flow/clock.ts';
 import { createListeners } from '../../../../lib/flow/listeners.ts';
 import { isNewer, type NostrEvent } from '../../../../lib/nostr/event.ts';
+import { copiesFilter, eventsInCopy } from '../../../../lib/nostr/event-copies.ts';
 import { INBOX_RELAYS_KIND, inboxRelaysOf } from '../../../../lib/nostr/inbox-relays.ts';
 import { hasAnswered, type PoolView } from '../../relays/pool-view.ts';
+import type { KeptLists } from './kept-lists.ts';
 
 /** Where somebody reads private messages, as they have published it. */
 export type PublishedInbox = {
@@ -12,7 +14,10 @@ export type PublishedInbox = {
   readonly createdAt: Seconds;
 };
 
-/** By person. Null for somebody about whom nobody has answered: silence does not mean that they have no inbox. */
+/**
+ * By person. Null for a person about whom no relay has answered, and of whom this device has kept nothing: silence does not mean that they
+ * have no inbox.
+ */
 export type PublishedInboxes = ReadonlyMap<string, PublishedInbox | null>;
 
 export interface NostrDirectory {
@@ -32,10 +37,15 @@ export interface NostrDirectory {
 export type DirectoryNeeds = {
   readonly clock: Clock;
   /** A way to the relays on which people publish such lists. Throws when none may be reached. */
-  openPool(): Pick<PoolView, 'subscribe' | 'health' | 'close'>;
+  openPool(): DirectoryPool;
+  /** Without it, people cannot be reached when relays have lost their lists. */
+  readonly kept?: KeptLists | undefined;
 };
 
+type DirectoryPool = Pick<PoolView, 'subscribe' | 'query' | 'health' | 'close'>;
+
 const LONGEST_WAIT_MS = 8_000;
+const COPIES_MS = 3_000;
 /** Another relay may have a newer list. */
 const AFTER_LAST_LIST_MS = 500;
 const KEPT_MS = 300_000;
@@ -44,27 +54,57 @@ const MOST_LISTS = 8;
 /** Clocks differ by as much. */
 const AHEAD_SECONDS = 60;
 
+/** `until` is 0 for a list that is only kept here: relays may have a newer one, and are waited for. */
 type Known = { readonly list: NostrEvent | null; readonly until: number };
 
 /** One question. It stays until somebody has answered it, also after whoever asked has gone on. */
 type Question = { readonly answer: Promise<void>; isAwaited: boolean; end(): void };
 
-export function createNostrDirectory({ clock, openPool }: DirectoryNeeds): NostrDirectory {
+export function createNostrDirectory({ clock, openPool, kept }: DirectoryNeeds): NostrDirectory {
   const known = new Map<string, Known>();
   /** By the people that it is about. */
   const questions = new Map<string, Question>();
   const news = createListeners<[string]>('directory');
 
   const isFresh = (pubkey: string) => (known.get(pubkey)?.until ?? 0) > clock.steadyMs();
-  /** Not even an older list of theirs is known. */
-  const isMissing = (pubkey: string) => !known.get(pubkey)?.list;
+  const listOf = (pubkey: string) => known.get(pubkey)?.list;
+  /** No relay has given even an older list of theirs. */
+  const isMissing = (pubkey: string) => !listOf(pubkey) || known.get(pubkey)?.until === 0;
+  const liesAhead = ({ created_at }: NostrEvent) => created_at > nowSeconds(clock) + AHEAD_SECONDS;
+
+  function newestOf(list: NostrEvent): NostrEvent {
+    const before = listOf(list.pubkey);
+    return before && !isNewer(list, before) ? before : list;
+  }
 
   function learn(list: NostrEvent): void {
-    if (list.created_at > nowSeconds(clock) + AHEAD_SECONDS) return;
-    const before = known.get(list.pubkey)?.list;
-    const isNews = !before || isNewer(list, before);
-    known.set(list.pubkey, { list: isNews ? list : before, until: clock.steadyMs() + KEPT_MS });
-    if (isNews) news.tell(list.pubkey);
+    if (liesAhead(list)) return;
+    const { pubkey } = list;
+    const before = listOf(pubkey);
+    const newest = newestOf(list);
+    known.set(pubkey, { list: newest, until: clock.steadyMs() + KEPT_MS });
+    // also one that is known: another account may have asked for it here
+    kept?.keep(newest);
+    if (newest !== before) news.tell(pubkey);
+  }
+
+  async function recall(pubkey: string): Promise<void> {
+    if (listOf(pubkey)) return;
+    const list = await kept?.read(pubkey);
+    if (list && !liesAhead(list) && newestOf(list) === list) known.set(pubkey, { list, until: 0 });
+  }
+
+  /** Asks the relays that have answered for copies: they may have deleted the lists for their age. */
+  async function readCopies(pool: DirectoryPool, pubkeys: readonly string[]): Promise<void> {
+    if (pubkeys.length === 0) return;
+    const terms = pubkeys.map((account) => ({ account, subject: 'inbox' }) as const);
+    const relays = pool.health().filter(({ readEvidence }) => readEvidence === 'confirmed');
+    const answers = await Promise.allSettled(
+      relays.map(({ url }) => pool.query(url, terms.map(copiesFilter), COPIES_MS)),
+    );
+    const copies = answers.flatMap((answer) => (answer.status === 'fulfilled' ? answer.value.events : []));
+    const isWanted = (event: NostrEvent) => event.kind === INBOX_RELAYS_KIND && newestOf(event) === event;
+    for (const copy of copies) for (const each of terms) eventsInCopy(copy, each, isWanted).forEach(learn);
   }
 
   function inboxOf(pubkey: string): PublishedInbox | null {
@@ -91,7 +131,8 @@ export function createNostrDirectory({ clock, openPool }: DirectoryNeeds): Nostr
       question.isAwaited = false;
       resolve();
     };
-    let stopWaiting = clock.later(answered, LONGEST_WAIT_MS);
+    let isEnding = false;
+    let stopWaiting = clock.later(() => (hasAnswered(pool) ? void finish() : answered()), LONGEST_WAIT_MS);
     const question: Question = {
       answer,
       isAwaited: true,
@@ -112,23 +153,29 @@ export function createNostrDirectory({ clock, openPool }: DirectoryNeeds): Nostr
         stopWaiting();
         stopWaiting = clock.later(answered, AFTER_LAST_LIST_MS);
       },
-      () => {
-        if (!hasAnswered(pool)) return;
-        for (const pubkey of unheard) {
-          const list = known.get(pubkey)?.list ?? null;
-          known.set(pubkey, { list, until: clock.steadyMs() + KEPT_WITHOUT_LIST_MS });
-          news.tell(pubkey);
-        }
-        // later: it may be told during the call that subscribes
-        queueMicrotask(() => questions.get(key) === question && question.end());
-      },
+      () => void (hasAnswered(pool) && finish()),
     );
+
+    async function finish(): Promise<void> {
+      if (isEnding) return;
+      isEnding = true;
+      await readCopies(pool, [...unheard]);
+      if (questions.get(key) !== question) return;
+      for (const pubkey of unheard) {
+        const list = listOf(pubkey) ?? null;
+        known.set(pubkey, { list, until: clock.steadyMs() + KEPT_WITHOUT_LIST_MS });
+        news.tell(pubkey);
+      }
+      question.end();
+      for (const list of pubkeys.flatMap((pubkey) => listOf(pubkey) ?? [])) kept?.giveBack(list);
+    }
     return answer;
   }
 
   return {
     async lookUp(pubkeys) {
       const toAsk = pubkeys.filter((pubkey) => !isFresh(pubkey));
+      await Promise.all(toAsk.map(recall));
       const asked = toAsk.length > 0 ? queryNostrDirectory(toAsk) : null;
       if (toAsk.some(isMissing)) await asked;
       return new Map(pubkeys.map((pubkey) => [pubkey, inboxOf(pubkey)]));

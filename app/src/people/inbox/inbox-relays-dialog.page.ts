@@ -27,6 +27,7 @@ function open(signedBy = annSk, setsTime = 0) {
         end = () => onStoredEnd?.();
         return () => {};
       },
+      query: async () => ({ events: [], complete: true }),
       health: () => [{ readEvidence: isAnswering ? 'confirmed' : undefined }] as never,
       close() {},
     }),
@@ -91,6 +92,7 @@ test('a person without inbox relays is offered the defaults', async () => {
 
 test('a list that the extension signed for another account replaces nothing', async () => {
   const { clock, now, known, publish, answer } = open(new Uint8Array(32).fill(2));
+  await clock.pass(0);
   answer(known(A, now));
   await clock.pass(0);
   save().click();
@@ -100,6 +102,7 @@ test('a list that the extension signed for another account replaces nothing', as
 
 test('a list is saved also when the signer sets its own time', async () => {
   const { clock, now, known, publish, answer } = open(annSk, 2);
+  await clock.pass(0);
   answer(known(A, now));
   await clock.pass(0);
   save().click();

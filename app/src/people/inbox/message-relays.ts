@@ -1,7 +1,9 @@
+import type { LargeRecords } from '../../../../lib/storage/large-records.ts';
 import type { AccountContext } from '../../account/account-context.ts';
 import type { Page } from '../../open/page.ts';
 import { INBOX_SCOPE } from '../../relays/identity-grants.ts';
 import { createNostrDirectory, type NostrDirectory } from './directory.ts';
+import { createKeptLists } from './kept-lists.ts';
 import type { InboxPool } from './read-relay.ts';
 
 /** The relays that carry private messages. */
@@ -14,15 +16,30 @@ export type MessageRelays = {
   openPool(url: string): InboxPool;
 };
 
-export function createMessageRelays({ clock, relays, profileRelays }: Page, account: AccountContext): MessageRelays {
+/** `listsOf` gives what this device keeps of people's lists for an account. Without it, they end with the window. */
+export function createMessageRelays(
+  { clock, relays, profileRelays }: Page,
+  account: AccountContext,
+  listsOf?: (pubkey: string) => LargeRecords,
+): MessageRelays {
   const isPublicRelay = (url: string) => !relays.circle.has(url);
-  const directoryRelays = () => {
-    const own = relays.configuration('default').flatMap(({ url, read }) => (read ? [url] : []));
-    return [...new Set([...own, ...profileRelays])].filter(isPublicRelay);
-  };
+  function openDirectory(use: 'read' | 'write') {
+    const own = relays.configuration('default').flatMap((relay) => (relay[use] ? [relay.url] : []));
+    return relays.pool('nostr-directory', [...new Set([...own, ...profileRelays])].filter(isPublicRelay));
+  }
+  const kept =
+    listsOf &&
+    createKeptLists({
+      clock,
+      current() {
+        const { pubkey } = account.remembered ?? {};
+        return pubkey === undefined ? null : { account: pubkey, records: listsOf(pubkey) };
+      },
+      openPool: () => openDirectory('write'),
+    });
 
   return {
-    directory: createNostrDirectory({ clock, openPool: () => relays.pool('nostr-directory', directoryRelays()) }),
+    directory: createNostrDirectory({ clock, openPool: () => openDirectory('read'), kept }),
     isPublicRelay,
     openPool(url) {
       const scope = INBOX_SCOPE + account.generation;
