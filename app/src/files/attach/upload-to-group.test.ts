@@ -47,6 +47,8 @@ test('a file that one of them has taken can be deleted there one day, and opened
   expect([waits, attachment.url, holds.get(attachment.sha256)]).toEqual([undefined, url, null]);
   expect(remember).toHaveBeenCalledExactlyOnceWith({ url, sha256: attachment.sha256 });
   expect(keep).toHaveBeenCalledExactlyOnceWith(attachment.sha256, expect.any(Blob));
+  // the program may end while a large copy is written
+  expect(remember).toHaveBeenCalledBefore(keep);
 });
 
 test('what the person can mend is said at once, and keeps no file waiting', async () => {

@@ -36,12 +36,10 @@ export function createGroupUpload({ roomId, storage, holds, ...needs }: GroupUpl
       order.onProgress({ step, done: null });
       const fetch = needs.fetchWithProgress(progressOf(order, step, envelope.size));
       const answer = await storage.group.upload(envelope, sha256, { signal, fetch });
-      if (answer.status === 'held' && NEEDS_HELP.includes(answer.reason)) throw new GroupStorageError(answer.reason);
+      if (answer.status === 'stored') needs.remember({ url: answer.url, sha256 });
+      else if (NEEDS_HELP.includes(answer.reason)) throw new GroupStorageError(answer.reason);
       await needs.keep(sha256, envelope);
-      if (answer.status === 'stored') {
-        needs.remember({ url: answer.url, sha256 });
-        return { attachment: attachmentAt(answer.url) };
-      }
+      if (answer.status === 'stored') return { attachment: attachmentAt(answer.url) };
       const { reason } = answer;
       signal.throwIfAborted();
       isHeld = true;

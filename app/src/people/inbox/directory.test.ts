@@ -1,6 +1,8 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
+import { newSecretKey } from '../../../../lib/crypto/nostr-keys.ts';
 import { nowSeconds } from '../../../../lib/flow/clock.ts';
 import { type NostrEvent, signEvent } from '../../../../lib/nostr/event.ts';
+import { copyEvents } from '../../../../lib/nostr/event-copies.ts';
 import { inboxRelayListTemplate } from '../../../../lib/nostr/inbox-relays.ts';
 import { createFakeClock } from '../../../../testing/fake-clock.ts';
 import { createNostrDirectory, type PublishedInboxes } from './directory.ts';
@@ -11,7 +13,7 @@ const list = (secretKey: Uint8Array, relay: string, createdAt: number) =>
 const [ANN, BEN] = [annSk, benSk].map((key) => list(key, 'wss://a.example/', 0).pubkey) as [string, string];
 
 /** Relays that answer by hand. */
-function setUp() {
+function setUp({ relays = 1, copies = [] }: { relays?: number; copies?: readonly NostrEvent[] } = {}) {
   const clock = createFakeClock();
   const now = nowSeconds(clock);
   const questions: { give(...events: readonly NostrEvent[]): void; end(): void }[] = [];
@@ -31,8 +33,8 @@ function setUp() {
           });
           return () => {};
         },
-        query: async () => ({ events: [], complete: true }),
-        health: () => [{ readEvidence: isConfirmed ? 'confirmed' : undefined }] as never,
+        query: async () => ({ events: copies, complete: true }),
+        health: () => Array(relays).fill({ readEvidence: isConfirmed ? 'confirmed' : undefined }) as never,
         close: () => void open--,
       };
     },
@@ -107,4 +109,31 @@ test('a caller who asks the same meanwhile waits for the same answer, and a late
   asks(ANN);
   await clock.pass(0);
   expect([questions.length, open()]).toEqual([2, 1]);
+});
+
+test('a list from a day on which this clock was a year ahead does not stand in the way of the right one', async () => {
+  const { clock, now, directory, questions, asks } = setUp();
+  const year = 365 * 86_400;
+  clock.setBack(-year * 1000);
+  directory.learn(list(annSk, 'wss://wrong.example/', now + year));
+  clock.setBack(year * 1000);
+  await clock.pass(3_600_000);
+  const later = asks(ANN);
+  await clock.pass(0);
+  questions[0]?.give(list(annSk, 'wss://a.example/', now));
+  await clock.pass(500);
+  expect(later.answer?.get(ANN)?.relays).toEqual(['wss://a.example/']);
+});
+
+test('copies that strangers have filled are read once, however many relays hold them', async () => {
+  const read = vi.fn(() => '[]');
+  const terms = { account: ANN, subject: 'inbox' } as const;
+  const copies = copyEvents([list(annSk, 'wss://a.example/', 0)], terms, newSecretKey(), 0);
+  for (const copy of copies) Object.defineProperty(copy, 'content', { get: read });
+  const { clock, asks, answered } = setUp({ relays: 5, copies });
+  asks(ANN);
+  await clock.pass(0);
+  answered();
+  await clock.pass(0);
+  expect(read).toHaveBeenCalledOnce();
 });

@@ -4,7 +4,7 @@ import { isNewer, type NostrEvent } from '../../../../lib/nostr/event.ts';
 import { copiesFilter, eventsInCopy } from '../../../../lib/nostr/event-copies.ts';
 import { INBOX_RELAYS_KIND, inboxRelaysOf } from '../../../../lib/nostr/inbox-relays.ts';
 import { hasAnswered, type PoolView } from '../../relays/pool-view.ts';
-import type { KeptLists } from './kept-lists.ts';
+import { type KeptLists, liesAhead } from './kept-lists.ts';
 
 /** Where somebody reads private messages, as they have published it. */
 export type PublishedInbox = {
@@ -51,8 +51,6 @@ const AFTER_LAST_LIST_MS = 500;
 const KEPT_MS = 300_000;
 const KEPT_WITHOUT_LIST_MS = 30_000;
 const MOST_LISTS = 8;
-/** Clocks differ by as much. */
-const AHEAD_SECONDS = 60;
 
 /** `until` is 0 for a list that is only kept here: relays may have a newer one, and are waited for. */
 type Known = { readonly list: NostrEvent | null; readonly until: number };
@@ -67,10 +65,13 @@ export function createNostrDirectory({ clock, openPool, kept }: DirectoryNeeds):
   const news = createListeners<[string]>('directory');
 
   const isFresh = (pubkey: string) => (known.get(pubkey)?.until ?? 0) > clock.steadyMs();
-  const listOf = (pubkey: string) => known.get(pubkey)?.list;
+  /** Null also for a list that was learnt while this clock was ahead. */
+  function listOf(pubkey: string): NostrEvent | null {
+    const list = known.get(pubkey)?.list;
+    return list && !liesAhead(list, clock) ? list : null;
+  }
   /** No relay has given even an older list of theirs. */
   const isMissing = (pubkey: string) => !listOf(pubkey) || known.get(pubkey)?.until === 0;
-  const liesAhead = ({ created_at }: NostrEvent) => created_at > nowSeconds(clock) + AHEAD_SECONDS;
 
   function newestOf(list: NostrEvent): NostrEvent {
     const before = listOf(list.pubkey);
@@ -78,7 +79,7 @@ export function createNostrDirectory({ clock, openPool, kept }: DirectoryNeeds):
   }
 
   function learn(list: NostrEvent): void {
-    if (liesAhead(list)) return;
+    if (liesAhead(list, clock)) return;
     const { pubkey } = list;
     const before = listOf(pubkey);
     const newest = newestOf(list);
@@ -89,9 +90,8 @@ export function createNostrDirectory({ clock, openPool, kept }: DirectoryNeeds):
   }
 
   async function recall(pubkey: string): Promise<void> {
-    if (listOf(pubkey)) return;
     const list = await kept?.read(pubkey);
-    if (list && !liesAhead(list) && newestOf(list) === list) known.set(pubkey, { list, until: 0 });
+    if (list && newestOf(list) === list) known.set(pubkey, { list, until: 0 });
   }
 
   /** Asks the relays that have answered for copies: they may have deleted the lists for their age. */
@@ -102,15 +102,16 @@ export function createNostrDirectory({ clock, openPool, kept }: DirectoryNeeds):
     const answers = await Promise.allSettled(
       relays.map(({ url }) => pool.query(url, terms.map(copiesFilter), COPIES_MS)),
     );
-    const copies = answers.flatMap((answer) => (answer.status === 'fulfilled' ? answer.value.events : []));
+    const given = answers.flatMap((answer) => (answer.status === 'fulfilled' ? answer.value.events : []));
+    // strangers may have filled them, and to read each as often as there are relays would stop the window for seconds
+    const copies = new Map(given.map((copy) => [copy.id, copy])).values();
     const isWanted = (event: NostrEvent) => event.kind === INBOX_RELAYS_KIND && newestOf(event) === event;
     for (const copy of copies) for (const each of terms) eventsInCopy(copy, each, isWanted).forEach(learn);
   }
 
   function inboxOf(pubkey: string): PublishedInbox | null {
-    const entry = known.get(pubkey);
-    if (!entry) return null;
-    const { list } = entry;
+    if (!known.has(pubkey)) return null;
+    const list = listOf(pubkey);
     return { relays: list ? inboxRelaysOf([list], pubkey, nowSeconds(clock)) : [], createdAt: list?.created_at ?? 0 };
   }
 
@@ -162,8 +163,7 @@ export function createNostrDirectory({ clock, openPool, kept }: DirectoryNeeds):
       await readCopies(pool, [...unheard]);
       if (questions.get(key) !== question) return;
       for (const pubkey of unheard) {
-        const list = listOf(pubkey) ?? null;
-        known.set(pubkey, { list, until: clock.steadyMs() + KEPT_WITHOUT_LIST_MS });
+        known.set(pubkey, { list: listOf(pubkey), until: clock.steadyMs() + KEPT_WITHOUT_LIST_MS });
         news.tell(pubkey);
       }
       question.end();

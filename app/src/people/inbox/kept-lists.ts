@@ -2,7 +2,7 @@ import { isHexKey, isRecord, isWholeNumber } from '../../../../lib/check.ts';
 import { fromHex, toHex } from '../../../../lib/crypto/bytes.ts';
 import { newSecretKey } from '../../../../lib/crypto/nostr-keys.ts';
 import { type Clock, nowSeconds, type Seconds } from '../../../../lib/flow/clock.ts';
-import { type NostrEvent, readEvent } from '../../../../lib/nostr/event.ts';
+import { isNewer, type NostrEvent, readEvent } from '../../../../lib/nostr/event.ts';
 import { COPY_AGAIN_SECONDS, copyEvents } from '../../../../lib/nostr/event-copies.ts';
 import { parseJson } from '../../../../lib/parse-json.ts';
 import type { LargeRecords } from '../../../../lib/storage/large-records.ts';
@@ -12,6 +12,7 @@ import type { PoolView } from '../../relays/pool-view.ts';
 export interface KeptLists {
   /** Null for a person of whom no list is kept. */
   read(pubkey: string): Promise<NostrEvent | null>;
+  /** A newer one stays: another window may have kept it. */
   keep(list: NostrEvent): void;
   /** Gives relays the account's own list once more, at most once a day. It stays signed as it is, so no signer is asked. */
   giveBack(list: NostrEvent): void;
@@ -31,16 +32,33 @@ type CopyMark = { readonly key: string; readonly at: Seconds };
 /** Stands where the lists have a person's key. */
 const COPY_MARK = 'copy';
 const DAY_MS = 24 * 60 * 60 * 1000;
+/** Clocks differ by as much. */
+const AHEAD_SECONDS = 60;
+
+/** A list from further ahead would win over every later one. */
+export const liesAhead = ({ created_at }: NostrEvent, clock: Clock): boolean =>
+  created_at > nowSeconds(clock) + AHEAD_SECONDS;
 
 export function createKeptLists({ clock, current, openPool }: KeptListsNeeds): KeptLists {
   /** The list that was given back last, and until when that is enough. */
   let given = { id: '', until: 0 };
 
-  async function publish(event: NostrEvent): Promise<void> {
+  async function readFrom(records: LargeRecords, pubkey: string): Promise<NostrEvent | null> {
+    const list = readEvent(parseJson((await records.get(pubkey)) ?? ''));
+    return list && !liesAhead(list, clock) ? list : null;
+  }
+
+  async function keepIn(records: LargeRecords, list: NostrEvent): Promise<void> {
+    const before = await readFrom(records, list.pubkey);
+    if (!before || isNewer(list, before)) await records.write(new Map([[list.pubkey, JSON.stringify(list)]]));
+  }
+
+  /** Gives whether a relay has taken it. Some refuse it for its age, or take no events of its kind. */
+  async function publish(event: NostrEvent): Promise<boolean> {
     const pool = openPool();
-    // some relays refuse it for its age, or take no events of its kind
-    await Promise.allSettled(pool.describe().map(({ url }) => pool.publishQuietly(url, event)));
+    const outcomes = await Promise.allSettled(pool.describe().map(({ url }) => pool.publishQuietly(url, event)));
     pool.close();
+    return outcomes.some(({ status }) => status === 'fulfilled');
   }
 
   /** For relays that refuse the list for its age. */
@@ -49,23 +67,31 @@ export function createKeptLists({ clock, current, openPool }: KeptListsNeeds): K
     const mark = readCopyMark(parseJson((await records.get(COPY_MARK)) ?? ''), now);
     if (now - Math.max(list.created_at, mark?.at ?? 0) < COPY_AGAIN_SECONDS) return;
     const key = mark?.key ?? toHex(newSecretKey());
-    await records.write(new Map([[COPY_MARK, JSON.stringify({ key, at: now })]]));
-    for (const each of copyEvents([list], { account: list.pubkey, subject: 'inbox' }, fromHex(key), now)) {
-      await publish(each);
-    }
+    const note = (at: Seconds) => records.write(new Map([[COPY_MARK, JSON.stringify({ key, at })]]));
+    // if the key is not kept, each start leaves another copy on the relays
+    if (!mark) await note(0);
+    const copies = copyEvents([list], { account: list.pubkey, subject: 'inbox' }, fromHex(key), now);
+    const areTaken = await Promise.all(copies.map(publish));
+    if (areTaken.every(Boolean)) await note(now);
   }
 
   return {
     async read(pubkey) {
-      const text = await current()
-        ?.records.get(pubkey)
-        .catch((error) => console.warn('Where a person reads private messages could not be read:', error));
-      return text ? readEvent(parseJson(text)) : null;
+      const here = current();
+      return (
+        here &&
+        readFrom(here.records, pubkey).catch((error) => {
+          console.warn('Where a person reads private messages could not be read:', error);
+          return null;
+        })
+      );
     },
     keep(list) {
-      current()
-        ?.records.write(new Map([[list.pubkey, JSON.stringify(list)]]))
-        .catch((error) => console.warn('Where a person reads private messages could not be kept:', error));
+      const here = current();
+      if (!here) return;
+      keepIn(here.records, list).catch((error) =>
+        console.warn('Where a person reads private messages could not be kept:', error),
+      );
     },
     giveBack(list) {
       const here = current();
@@ -73,7 +99,10 @@ export function createKeptLists({ clock, current, openPool }: KeptListsNeeds): K
       if (here?.account !== list.pubkey || isGiven) return;
       given = { id: list.id, until: clock.steadyMs() + DAY_MS };
       publish(list)
-        .then(() => copy(list, here.records))
+        .then(async () => {
+          // the account may have signed out meanwhile
+          if (current()?.account === list.pubkey) await copy(list, here.records);
+        })
         .catch((error) => console.warn('The list of inbox relays could not be given back:', error));
     },
   };

@@ -152,6 +152,26 @@ test.each([
   },
 );
 
+test('a letter goes where a friend reads now, also from a window that has only seen her older list', async () => {
+  const { clock, directory, ann, ben } = createWorld();
+  ann.publishList('wss://old.example/');
+  ben.publishList();
+  const [first, second] = [await ben.start(), await ben.start()];
+  await first.writes(ann, 'Hello');
+  await clock.sleep(DAY * 1000);
+  ann.publishList('wss://new.example/');
+  await second.writes(ann, 'How is it there?');
+  directory.lose(({ pubkey }) => pubkey === ann.pubkey);
+  ann.publishList('wss://old.example/', nowSeconds(clock) - DAY);
+  await clock.sleep(DAY * 1000);
+  await first.writes(ann, 'Are you there?');
+
+  await first.end();
+  await (await ben.start()).writes(ann, 'See you');
+  ann.publishList('wss://new.example/');
+  expect((await ann.start()).reads()).toEqual(['How is it there?', 'Are you there?', 'See you']);
+});
+
 test('the copy of a list is made anew after a week, however often the program starts', async () => {
   const { clock, directory, ann } = createWorld();
   const begin = nowSeconds(clock);
