@@ -1,10 +1,12 @@
 import { expect, test, vi } from 'vitest';
+import { publicKeyOf } from '../../../lib/crypto/nostr-keys.ts';
 import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
 import { createAuthOnlySigner } from '../../../obrin-login/src/auth-only-signer.ts';
 import { createLocalSignerFromNsec } from '../../../obrin-login/src/local-signer.ts';
 import { fakeExtension, NSEC_1, PUBKEY_1, PUBKEY_2, SECRET_1 } from '../../../obrin-login/src/login-fixture.ts';
 import type { LoginDialog } from '../../../obrin-login/src/login-types.ts';
 import { createFakeClock } from '../../../testing/fake-clock.ts';
+import { guestBefore, participantKey } from '../records/participant-key.ts';
 import { personName, savePersonName } from '../records/person-name.ts';
 import { byExtension, copyOf, pasted, startAccount } from './account-fixture.ts';
 
@@ -44,6 +46,17 @@ test('an extension signs in by itself at the next start, also when it comes late
   expect(second.device.keys().filter((key) => key.startsWith('obrin:'))).toEqual([]);
 });
 
+test('an account that comes back is not taken for a guest who was here since another one had signed in', async () => {
+  const { records, signIn, signOut } = start();
+  const own = records.current();
+  for (const key of [NSEC_1, SECRET_2]) await signIn(pasted(key));
+  await signOut();
+  const guest = publicKeyOf(participantKey(own, null, 0));
+  savePersonName(own, null, 'Gus');
+  await signIn(pasted(NSEC_1));
+  expect([PUBKEY_1, ''].map((person) => guestBefore(own, 'room', person))).toEqual([null, guest]);
+});
+
 test('a person who signs out stays signed out, though their signer is away and the program ends at that moment', async () => {
   const host = { nostr: fakeExtension() };
   const { device, signIn } = start(undefined, host);
@@ -60,6 +73,9 @@ test('a person who signs out stays signed out, though their signer is away and t
   await next.bringBack().first;
   expect([next.account.current, next.account.remembered]).toEqual([null, null]);
   expect(next.device.get('quendle.own-credential.room')).toBeNull();
+  participantKey(next.records.current(), null, 0);
+  savePersonName(next.records.current(), null, 'Gus');
+  expect(guestBefore(next.records.current(), 'room', PUBKEY_1), 'the next guest is another person').toBeNull();
 });
 
 test('a full storage keeps no signer of a person who signs out, and a full disk says that they come back', async () => {

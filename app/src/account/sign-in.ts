@@ -1,6 +1,6 @@
 import type { LoginStorage } from '../../../obrin-login/src/login-storage.ts';
 import type { SignerSession } from '../../../obrin-login/src/login-types.ts';
-import { takeGuestName } from '../records/person-name.ts';
+import { leaveName, takeGuestName } from '../records/person-name.ts';
 import type { Status } from '../shell/status-line.ts';
 import type { Account, AccountContext } from './account-context.ts';
 import type { OpenRooms } from './open-rooms.ts';
@@ -45,6 +45,7 @@ export function createSignIn({ account, storage, login, records, rooms, say }: S
       // a link from outside may have opened one meanwhile
       const comeBack = account.isInRoom ? await rooms.leave() : null;
       const signerBefore = account.current?.signer;
+      if (before && before.pubkey !== session.pubkey) leaveName(records.current(), before.pubkey);
       takeGuestName(records.current(), session.pubkey);
       await account.replace(session);
       await signerBefore?.close();

@@ -71,13 +71,13 @@ export function createSignOut(needs: SignOutNeeds) {
       // Without these, nobody at this device gets into the rooms as this person. Like the sign-out itself they are gone before
       // anything is waited for: the program may end at any moment.
       forgetPasses(records.current(), remembered.pubkey);
+      if (!isPersona) leaveName(records.current(), remembered.pubkey);
       const [forgotten] = await Promise.all([
         !isPersona || forgetPersona(remembered.pubkey),
         clearSessionStorage(storage, remembered.pubkey),
         account.signOut(),
         rooms.leave(),
       ]);
-      if (!isPersona) keepName(remembered.pubkey);
       await groupKeys?.clear(remembered.pubkey);
       await logout(current, storage, remembered.pubkey);
       await clearClientKey(storage);
@@ -91,15 +91,6 @@ export function createSignOut(needs: SignOutNeeds) {
   function unreadable(error: unknown): null {
     console.warn('The boards of whoever signs out could not be read:', error);
     return null;
-  }
-
-  /** A full storage must not keep their signer connected. */
-  function keepName(pubkey: string): void {
-    try {
-      leaveName(records.current(), pubkey);
-    } catch (error) {
-      console.warn('How an account is called could not be kept:', error);
-    }
   }
 
   /** The same when their connection cannot be removed. */

@@ -6,6 +6,7 @@ import { credentialExpiry, verifyDeviceCredential } from '../../../lib/room/cred
 import { localIdentity } from '../../../lib/room/credentials/local-identity.ts';
 import { isPairedDevice, ownCredential, pairedCredential } from '../records/device-records.ts';
 import { guestBefore, guestInChat, keptParticipantKey, participantKey } from '../records/participant-key.ts';
+import { noteGuest } from '../records/person-name.ts';
 import { unlessSealed } from '../records/records.ts';
 import { loadSavedRoom } from '../records/saved-room.ts';
 import type { PersonStore } from '../records/stores.ts';
@@ -64,6 +65,7 @@ export function whoGoesIn(needs: IdentityNeeds, room: RoomAtDoor, byNameAlone: b
   const paired = byNameAlone ? null : pairedPass(needs, roomId);
   if (paired) return { credential: paired };
   if (!remembered && !byNameAlone && isPairedDevice(store, roomId)) return null;
+  if (!remembered) noteGuest(store);
   if (!remembered || byNameAlone || isForGuestAlone(needs, room)) {
     return { identity: localIdentity(participantKey(store, roomId, nowSeconds(clock))) };
   }

@@ -147,7 +147,7 @@ export function createWaysIn(
       const lacksName = guestInChat(store, room.roomId) === null && saidName(store, null) === null;
       return way?.byNameAlone && lacksName ? null : way;
     },
-    endedRoom: createEndedRooms({ store, clock, archives, known }),
+    endedRoom: createEndedRooms({ store, clock, archives, known, acting }),
     savedCopies,
     isAskedFor: (link) => asked.all.some((room) => room.link === link),
     linkEnded: notices.found,

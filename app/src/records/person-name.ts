@@ -1,5 +1,6 @@
 import { isFiniteNumber, isRecord } from '../../../lib/check.ts';
 import { sanitiseDisplayName } from '../../../lib/room/names.ts';
+import { isFull } from '../../../lib/storage/full-disk.ts';
 import { readRecord, writeRecord } from './records.ts';
 import type { PersonStore } from './stores.ts';
 
@@ -20,18 +21,23 @@ type SaidName = {
   readonly name: string | null;
   /** When it was said, in milliseconds. 0 where that is not known. */
   readonly at: number;
+  /** The account has been signed out here. A guest who comes then is another person. */
+  readonly hasLeft?: true;
 };
 
-const readSaid = (value: unknown): SaidName | null =>
-  isRecord(value) && isFiniteNumber(value.at) ? { name: sanitiseDisplayName(value.name), at: value.at } : null;
+function readSaid(value: unknown): SaidName | null {
+  if (!isRecord(value) || !isFiniteNumber(value.at)) return null;
+  const said = { name: sanitiseDisplayName(value.name), at: value.at };
+  return value.hasLeft === true ? { ...said, hasLeft: true } : said;
+}
 
 const saidBy = (store: PersonStore, account: string) => readRecord(store, ACCOUNT + account, readSaid);
 
 const isFree = (store: PersonStore) => store.get(TAKEN_BY) === null;
 
-/** False when the guest of this device has signed in with another account. */
+/** False when the guest of this device has signed in with another account, or came after this one had signed out. */
 export const mayHaveBeenGuest = (store: PersonStore, account: string): boolean =>
-  isFree(store) || store.get(TAKEN_BY) === account;
+  store.get(TAKEN_BY) === account || (isFree(store) && !saidBy(store, account)?.hasLeft);
 
 function guestName(store: PersonStore): string | null {
   const name = sanitiseDisplayName(store.get(GUEST));
@@ -55,7 +61,9 @@ export function personName(store: PersonStore, account: string | null): string |
 
 /** Whether the account is called like the guest who was here before, and has not said that this is its name: it may be another person. */
 export const hasGuestsName = (store: PersonStore, account: string): boolean =>
-  store.get(TAKEN_BY) === account && nameSaidAt(store, account) === 0;
+  store.get(TAKEN_BY) === account &&
+  nameSaidAt(store, account) === 0 &&
+  saidName(store, account) === saidName(store, null);
 
 /** Gives the name as it was kept, or null when nothing of it can be shown. `at` is the time in milliseconds. */
 export function savePersonName(store: PersonStore, account: string | null, text: string, at = 0): string | null {
@@ -63,7 +71,7 @@ export function savePersonName(store: PersonStore, account: string | null, text:
   if (!name) return null;
   if (account !== null) {
     if (store.get(LENT_BY) === account && guestName(store) === null) store.set(GUEST, name);
-    writeRecord(store, ACCOUNT + account, { name, at });
+    writeRecord(store, ACCOUNT + account, { ...saidBy(store, account), name, at });
     return name;
   }
   if (name !== saidName(store, null)) store.remove(TAKEN_BY);
@@ -74,6 +82,7 @@ export function savePersonName(store: PersonStore, account: string | null, text:
 
 /** A guest signs in, and is called as before. */
 export function takeGuestName(store: PersonStore, account: string): void {
+  if (store.get(TAKEN_BY) === account) becomeOnlyGuest(store, account);
   const name = saidBy(store, account) === null ? personName(store, account) : null;
   if (name === null) return;
   savePersonName(store, account, name);
@@ -91,10 +100,37 @@ export function parkOlderName(store: PersonStore, account: string): void {
   store.remove(GUEST);
 }
 
-/** An account is signed out. When it comes back, a guest who was here meanwhile is another person. */
-export function leaveName(store: PersonStore, account: string): void {
-  parkOlderName(store, account);
-  if (saidBy(store, account) === null) writeRecord(store, ACCOUNT + account, { name: null, at: 0 });
+/** An account is signed out, or another one signs in. When it comes back, a guest who was here meanwhile is another person. */
+export const leaveName = (store: PersonStore, account: string): void =>
+  unlessFull(() => {
+    parkOlderName(store, account);
+    const wasGuest = mayHaveBeenGuest(store, account);
+    writeRecord(store, ACCOUNT + account, { name: null, at: 0, ...saidBy(store, account), hasLeft: true });
+    // until the next guest comes
+    if (wasGuest) store.set(TAKEN_BY, account);
+  });
+
+/** A guest goes into a room while no account is here. They are not the one who has signed in before, and out again. */
+export function noteGuest(store: PersonStore): void {
+  const account = store.get(TAKEN_BY);
+  if (account !== null && saidBy(store, account)?.hasLeft) store.remove(TAKEN_BY);
+}
+
+/** No other person has been the guest since the account left, or its records are its own now. */
+export const becomeOnlyGuest = (store: PersonStore, account: string): void =>
+  unlessFull(() => {
+    const said = saidBy(store, account);
+    if (said?.hasLeft) writeRecord(store, ACCOUNT + account, { ...said, hasLeft: undefined });
+  });
+
+/** A full storage keeps no person from signing in or out. */
+function unlessFull(keep: () => void): void {
+  try {
+    keep();
+  } catch (error) {
+    if (!isFull(error)) throw error;
+    console.warn('How an account is called could not be kept:', error);
+  }
 }
 
 /**

@@ -2,7 +2,7 @@ import { isFiniteNumber, isHexKey, isPositiveInteger, isRecord } from '../../../
 import type { Seconds } from '../../../lib/flow/clock.ts';
 import { sanitiseDisplayName } from '../../../lib/room/names.ts';
 import type { KeyValueStore } from '../../../lib/storage/key-value-store.ts';
-import { type LateMessage, readLateMessages } from './late-messages.ts';
+import { type LateMessage, type ReadUpTo, readLateMessages } from './late-messages.ts';
 import { readAllRecords, readRecord, unlessSealed, writeRecord } from './records.ts';
 import { createPersonStore, type PersonStore, partsOf, personStore } from './stores.ts';
 import { SAVED_ROOM } from './table.ts';
@@ -27,6 +27,8 @@ type OptionalFields = {
   readHereFrom: number;
   readHereAt: Seconds;
   late: readonly LateMessage[];
+  /** How far others have read who were in the room from this computer before, by the key as which they were there. */
+  readBy: Readonly<Record<string, ReadUpTo>>;
   /** Whether the room stays in the list. */
   keep: boolean;
   endedAt: Seconds;
@@ -73,6 +75,7 @@ const OPTIONAL: { readonly [Field in keyof OptionalFields]: (value: unknown) => 
   readHereFrom: (value) => (isFiniteNumber(value) ? value : null),
   readHereAt: (value) => (isFiniteNumber(value) ? value : null),
   late: readLateMessages,
+  readBy: readMarksOfOthers,
   keep: (value) => (typeof value === 'boolean' ? value : null),
   endedAt: (value) => (isFiniteNumber(value) ? value : null),
   endsAt: (value) => (isPositiveInteger(value) ? value : null),
@@ -93,6 +96,18 @@ function readPlace(value: unknown): ReadingPlace | null {
   if (!isRecord(value) || !isMessageId(value.id) || !isFiniteNumber(value.offset)) return null;
   return { id: value.id, offset: value.offset };
 }
+
+function readMarksOfOthers(value: unknown): Readonly<Record<string, ReadUpTo>> | null {
+  if (!isRecord(value)) return null;
+  const marks = Object.entries(value).filter(([person]) => isHexKey(person));
+  return Object.fromEntries(marks.flatMap(([person, mark]) => (isRecord(mark) ? [[person, readMark(mark)]] : [])));
+}
+
+const readMark = ({ readAt, readIds, late }: Readonly<Record<string, unknown>>): ReadUpTo => ({
+  readAt: isFiniteNumber(readAt) ? readAt : 0,
+  readIds: readIdList(readIds),
+  late: readLateMessages(late) ?? undefined,
+});
 
 function readIdList(value: unknown): readonly string[] {
   if (!Array.isArray(value) || value.length > MAX_READ_IDS || !value.every(isMessageId)) return [];

@@ -4,6 +4,7 @@ import { sanitiseDisplayName } from '../../../lib/room/names.ts';
 import { endForgetting } from './forgotten-rooms.ts';
 import { dropKeptAdmission, forgetRoomInvitations, keepSecretOfEnded } from './kept-admissions.ts';
 import { nameByPeople } from './kept-appearance.ts';
+import { NOT_ENTERED, readingOfNext } from './last-in-room.ts';
 import { joinLate, keepNewest, type LateMessage } from './late-messages.ts';
 import { forgetRoomRecords } from './room-records.ts';
 import { retireRotatedRoom } from './rotated-rooms.ts';
@@ -113,7 +114,9 @@ export function markRoomJoined(store: PersonStore, roomId: string, at: number, a
   const room = loadSavedRoom(store, roomId);
   if (!room || !isFiniteNumber(at) || !isHexKey(account)) return false;
   const readingPlace = room.joinedAs === account ? room.readingPlace : undefined;
-  writeSavedRoom(store, { ...room, joinedAt: at, connectedAt: at, joinedAs: account, left: undefined, readingPlace });
+  const reading = readingOfNext(store, room, account);
+  const entered = { joinedAt: at, connectedAt: at, joinedAs: account, left: undefined, readingPlace };
+  writeSavedRoom(store, { ...room, ...entered, ...reading });
   return true;
 }
 
@@ -130,8 +133,7 @@ export function leaveSavedRoom(store: PersonStore, roomId: string): void {
 export function clearRoomJoin(store: PersonStore, roomId: string): boolean {
   const room = loadSavedRoom(store, roomId);
   if (!room || (room.joinedAt === undefined && room.joinedAs === undefined)) return false;
-  const gone = { joinedAt: undefined, joinedAs: undefined, connectedAt: undefined, readingPlace: undefined };
-  writeSavedRoom(store, { ...room, ...gone });
+  writeSavedRoom(store, { ...room, ...NOT_ENTERED });
   return true;
 }
 

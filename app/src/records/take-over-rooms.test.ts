@@ -8,7 +8,8 @@ import { createMemoryStore } from '../../../lib/storage/memory-store.ts';
 import { readWirrelPairing, saveWirrelPairing } from './call-relay-pairing.ts';
 import { changeDeviceKey, otherDeviceKeys, roomDeviceKey } from './device-records.ts';
 import { keepAdmission } from './kept-admissions.ts';
-import { participantKey } from './participant-key.ts';
+import { guestBefore, participantKey } from './participant-key.ts';
+import { leaveName, personName, savePersonName } from './person-name.ts';
 import { loadSavedRoom, writeSavedRoom } from './saved-room.ts';
 import { createSharedStore, type PersonStore } from './stores.ts';
 import { openAccountRecords, prepareOwnRecords } from './take-over-rooms.ts';
@@ -63,6 +64,23 @@ test('a person who was in a room by name alone comes back as the same one, and n
   const keys = [shared, ann, ben].map((store) => toHex(participantKey(store, 'another room', 2)));
   expect(new Set(keys).size).toBe(3);
   expect(participantKey(ben, roomId, 3)).not.toEqual(visitor);
+});
+
+test('an account does not speak for a guest who was here while it was signed out, and speaks by name alone for itself', () => {
+  const device = createMemoryStore();
+  const shared = createSharedStore(device);
+  savePersonName(shared, ANN, 'Ann');
+  leaveName(shared, ANN);
+  const guest = participantKey(shared, roomId, 1);
+  savePersonName(shared, null, 'Gus');
+  writeSavedRoom(shared, { roomId, ...ROOM, joinedAs: publicKeyOf(guest) });
+
+  prepareOwnRecords(device, ANN);
+  const own = openAccountRecords(device, ANN);
+  expect([personName(own, ANN), personName(own, null)]).toEqual(['Ann', null]);
+  const herself = participantKey(own, roomId, 2);
+  expect(herself).not.toEqual(guest);
+  expect(guestBefore(own, roomId, ANN)).toBe(publicKeyOf(herself));
 });
 
 test('two people who were in a room on one device each find it there, with what they have not sent, once they have their own records', () => {

@@ -6,7 +6,7 @@ import { copyMissing, divideRecords, markDivided } from './divide-records.ts';
 import { joinRecords } from './join-records.ts';
 import { invitationRecords } from './kept-admissions.ts';
 import { keepVisitorInRoom, keptVisitor } from './participant-key.ts';
-import { GUEST_NAME, takeGuestName } from './person-name.ts';
+import { becomeOnlyGuest, GUEST_NAME, mayHaveBeenGuest, takeGuestName } from './person-name.ts';
 import { unlessSealed } from './records.ts';
 import { roomLast } from './room-records.ts';
 import { listRoomRecords, recordOfRoom, roomHolders, type SavedRoom } from './saved-room.ts';
@@ -28,6 +28,7 @@ export function openAccountRecords(storage: KeyValueStore, pubkey: string): Pers
     for (const { account, name } of leftByOtherWindows(storage, names)) {
       move(shared, createPersonStore(storage, account), name);
     }
+    becomeOnlyGuest(own, pubkey);
   } catch (error) {
     if (!isFull(error)) throw error;
     console.warn('A persona’s records could not all be moved yet:', error);
@@ -41,21 +42,23 @@ export function openAccountRecords(storage: KeyValueStore, pubkey: string): Pers
  */
 export function prepareOwnRecords(storage: KeyValueStore, pubkey: string | null): void {
   const shared = createSharedStore(storage);
-  const own = pubkey === null ? null : createPersonStore(storage, pubkey);
-  if (pubkey !== null) takeGuestName(shared, pubkey);
-  if (own) copyRoomList(shared, own);
+  if (pubkey !== null) {
+    takeGuestName(shared, pubkey);
+    copyRoomList(shared, createPersonStore(storage, pubkey), mayHaveBeenGuest(shared, pubkey));
+  }
   // no earlier version has kept anything for several personas here
   markDivided(createDeviceStore(storage));
 }
 
-function copyRoomList(shared: PersonStore, own: PersonStore): void {
+/** `wasGuest`: the account may be the visitor. Else it gets neither their name nor their key. */
+function copyRoomList(shared: PersonStore, own: PersonStore, wasGuest: boolean): void {
   const invitations = invitationRecords(shared);
   const visitor = keptVisitor(shared);
-  for (const name of GUEST_NAME) copyMissing(shared, own, name);
+  if (wasGuest) for (const name of GUEST_NAME) copyMissing(shared, own, name);
   for (const { roomId, joinedAs } of listRoomRecords(shared)) {
     if (joinedAs !== undefined && joinedAs !== visitor) continue;
     for (const name of [recordOfRoom(roomId), ...(invitations.get(roomId) ?? [])]) copyMissing(shared, own, name);
-    if (joinedAs !== undefined) keepVisitorInRoom(shared, own, roomId);
+    if (joinedAs !== undefined && wasGuest) keepVisitorInRoom(shared, own, roomId);
     unlessSealed(() => clearRoomJoin(own, roomId), false);
   }
 }

@@ -230,23 +230,25 @@ export function createRoomList(person: Person, page: Page, needs: RoomListNeeds)
     sync: rooms.account,
   });
 
-  whileSignedIn(person, ({ onClose }) =>
+  /** Looks into all rooms anew, for another account or over other networks. */
+  function lookAnew(): void {
+    live.clear();
+    loading.soon();
+  }
+  whileSignedIn(person, ({ onClose }) => {
+    lookAnew();
     onClose(() => {
       screen.forgetSearch();
-      drawing.soon();
-    }),
-  );
+      lookAnew();
+    });
+  });
   const endings = [
     clock.later(() => {
       hasFormats = true;
       drawing.soon();
     }, FORMATS_AFTER_MS),
-    network.listen(() => {
-      // the connections of all watches have ended with the account's earlier choice of networks
-      live.clear();
-      drawing.now();
-      loading.soon();
-    }),
+    // the connections of all watches have ended with the account's earlier choice of networks
+    network.listen(lookAnew),
     notifications.onChange(drawing.soon),
     projects.onChange(loading.soon),
     asked.onChange(drawing.soon),

@@ -74,6 +74,8 @@ export type RoomWatchNeeds = Omit<AppearanceNeeds, 'onChange'> & {
   readonly keeper?: WatchingKeeper | undefined;
   /** The participant whose list it is. */
   readonly participant: string;
+  /** As whom this device was in the room last, when that was another person of this computer. */
+  readonly member?: string | undefined;
   readonly guest?: string | null;
   readonly selfName: string | null;
   /** The second from which on messages are asked for, 0 for all. */
@@ -94,7 +96,7 @@ export type WatchingDevice = Omit<DeviceKeys, 'authoritySk'> & {
 };
 
 export function createRoomWatch(needs: RoomWatchNeeds): RoomWatch {
-  const { room, device, clock, random, archive, blocked, participant, kept, since } = needs;
+  const { room, device, clock, random, archive, blocked, participant, member = participant, kept, since } = needs;
   const { policy } = room;
   const { roomId } = deriveRoom(room.secret);
   const life = new AbortController();
@@ -110,7 +112,7 @@ export function createRoomWatch(needs: RoomWatchNeeds): RoomWatch {
     { roomId, clock, signal: life.signal },
     {
       room,
-      participant,
+      participant: member,
       device: keys && { ...keys, authoritySk },
       archive,
       blocked,
@@ -137,7 +139,7 @@ export function createRoomWatch(needs: RoomWatchNeeds): RoomWatch {
           keeper: needs.keeper,
           room,
           device,
-          participant,
+          participant: member,
           line,
           directory,
           clock,

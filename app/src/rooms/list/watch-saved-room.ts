@@ -17,6 +17,7 @@ import { createKnownAdmissions } from '../../joining/link/known-admission.ts';
 import type { Page } from '../../open/page.ts';
 import { createApprovedRooms } from '../../records/approved-rooms.ts';
 import {
+  accountOfDeviceKey,
   keptDeviceKey,
   otherDeviceKeys,
   ownCredential,
@@ -78,6 +79,7 @@ export function watchSavedRoom(
   const { records: store } = person;
   const { clock, random, archives } = page;
   const { roomId, joinedAs: participant = needs.participant(), readAt } = saved;
+  const member = accountOfDeviceKey(store, roomId) ?? participant;
   const guest = guestBefore(store, roomId, participant);
   const approved = createApprovedRooms({ store, clock, lock: page.lock });
   const { invitation, secret, policy, relays, authority, node } = parseLink(saved.link);
@@ -95,7 +97,7 @@ export function watchSavedRoom(
   // the owner of a room with an approved key hands it out by hand
   const authoritySk =
     authority !== null && !admission.approved
-      ? keeperKey(store, participant, { roomId, authority, inviterSk: admission.inviterSk ?? null })
+      ? keeperKey(store, member, { roomId, authority, inviterSk: admission.inviterSk ?? null })
       : null;
   const transport = page.relays.pool(`room:${roomId}`, cleanRelayUrls(relays));
   const ended = (end: RoomEnd) => {
@@ -126,6 +128,7 @@ export function watchSavedRoom(
     device,
     keeper: authoritySk ? { authoritySk, desk } : undefined,
     participant,
+    member,
     guest,
     since: watchedSince(saved),
     archive: archives.of(roomId, store),

@@ -1,6 +1,7 @@
-import type { Clock } from '../../../../lib/flow/clock.ts';
+import { type Clock, nowSeconds } from '../../../../lib/flow/clock.ts';
 import type { KeyValueStore } from '../../../../lib/storage/key-value-store.ts';
 import { nameByPeople } from '../../records/kept-appearance.ts';
+import { roomOfPerson, wasLastInRoom } from '../../records/last-in-room.ts';
 import { removeRoomOwnerRecord } from '../../records/room-owner.ts';
 import {
   listRoomRecords,
@@ -22,7 +23,7 @@ import type { BookmarkedRoom } from './bookmark-record.ts';
 export interface AccountRooms {
   /** The rooms that the account has on any device, and all others in the list of this one. Newest first. */
   list(): readonly SavedRoom[];
-  /** The records in which the room lies that stands in the list. */
+  /** The records that tell how far the account has read in the room. */
   recordsOf(roomId: string): PersonStore;
   /** Makes the record of this room the only one, because the account has joined it here. Gives that record. */
   claim(room: SavedRoom): SavedRoom;
@@ -51,8 +52,10 @@ export function createAccountRooms(needs: AccountRoomsNeeds): AccountRooms {
   return {
     list() {
       const followed = new Map(listRoomRecords(own).map((room) => [room.roomId, room]));
-      const here = listRoomRecords(records).map((room) => {
-        const other = room.joinedAs === pubkey ? undefined : followed.get(room.roomId);
+      const now = nowSeconds(clock);
+      const here = listRoomRecords(records).map((saved) => {
+        const other = saved.joinedAs === pubkey ? undefined : followed.get(saved.roomId);
+        const room = roomOfPerson(records, pubkey, saved, { now, elsewhere: other });
         followed.delete(room.roomId);
         if (!other) return room;
         const { link, name = room.name, chatLabel = room.chatLabel, startsAt = room.startsAt } = other;
@@ -63,7 +66,10 @@ export function createAccountRooms(needs: AccountRoomsNeeds): AccountRooms {
       });
       return [...here, ...followed.values()].sort((a, b) => b.openedAt - a.openedAt);
     },
-    recordsOf: (roomId) => (loadSavedRoom(records, roomId) ? records : own),
+    recordsOf(roomId) {
+      const here = loadSavedRoom(records, roomId);
+      return here && wasLastInRoom(records, pubkey, here, nowSeconds(clock)) ? records : own;
+    },
     claim(room) {
       const { roomId } = room;
       // of a room that is new here, the link may tell an older name than the account

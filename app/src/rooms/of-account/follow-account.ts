@@ -1,8 +1,10 @@
+import { nowSeconds } from '../../../../lib/flow/clock.ts';
 import type { Transport } from '../../../../lib/nostr/transport.ts';
 import { deriveRoom } from '../../../../lib/room/room-keys.ts';
 import type { Person } from '../../account/person.ts';
 import type { Page } from '../../open/page.ts';
 import type { RoomContext } from '../../open/room-context.ts';
+import { roomOfPerson } from '../../records/last-in-room.ts';
 import { countLostRooms, listRoomRecords, loadSavedRoom, type SavedRoom } from '../../records/saved-room.ts';
 import { roomTitle } from '../../records/saved-rooms.ts';
 import type { Status } from '../../shell/status-line.ts';
@@ -63,6 +65,9 @@ export function followAccount(person: Person, needs: FollowAccountNeeds): Person
     if (!remembered) return null;
     return createAccountRooms({ storage, records, pubkey: remembered.pubkey, clock, forgetRoomData });
   }
+
+  const roomsOfGuest = () =>
+    listRoomRecords(records).map((room) => roomOfPerson(records, null, room, { now: nowSeconds(clock) }));
 
   function start(): void {
     const { current, busy } = account;
@@ -128,7 +133,7 @@ export function followAccount(person: Person, needs: FollowAccountNeeds): Person
   return {
     reading,
     list() {
-      const rooms = accountRooms()?.list() ?? listRoomRecords(records);
+      const rooms = accountRooms()?.list() ?? roomsOfGuest();
       lost = countLostRooms(records, rooms);
       return rooms;
     },
