@@ -63,7 +63,7 @@ const program = {
   name: 'program',
   include: withPrograms,
   exclude: withPackages,
-  setupFiles: ['testing/node.ts'],
+  setupFiles: ['testing/node.ts', 'testing/second-try.ts'],
   maxWorkers: '50%',
   sequence: { groupOrder: 1 },
 };

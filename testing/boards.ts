@@ -8,14 +8,12 @@ export async function startBoards() {
   const files = await startFiles();
   afterAll(() => files.close());
   const profiles = await keepProfiles({ files: files.url });
-  const known = new Set<string>();
 
   /** `device` is another computer of the same person. */
   async function openBoards(name: string, device = name) {
+    const isNew = !profiles.has(device);
     const person = await profiles.start(device);
     onTestFinished(() => person.close());
-    const isNew = !known.has(device);
-    known.add(device);
     if (isNew) await person.signsIn(Buffer.from(name.padEnd(32)).toString('hex'));
     await person.clicks('Boards');
     // later starts lead there at once

@@ -34,22 +34,3 @@ export async function callEachOther(ann: Caller, ben: Caller): Promise<void> {
   await ben.clicks('Join call');
   await ann.sees('On the call with Ben.');
 }
-
-/** Across the middle of a shared screen that they look at in its own view. */
-export async function drawsAcross({ evaluate, shell }: Caller): Promise<void> {
-  const { x, y, width, height } = await evaluate<DOMRect>(
-    `document.querySelector('.share-viewport .shared-picture').getBoundingClientRect().toJSON()`,
-  );
-  const send = (type: string, part: number) =>
-    shell.page().send('Input.dispatchMouseEvent', {
-      type,
-      x: x + width * part,
-      y: y + height / 2,
-      button: 'left',
-      buttons: 1,
-      clickCount: 1,
-    } as never);
-  await send('mousePressed', 0.2);
-  for (let part = 0.25; part < 0.8; part += 0.05) await send('mouseMoved', part);
-  await send('mouseReleased', 0.8);
-}

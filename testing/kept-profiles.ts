@@ -1,7 +1,8 @@
+import { existsSync } from 'node:fs';
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll } from 'vitest';
+import { afterAll, beforeEach } from 'vitest';
 import { startPerson } from './person.ts';
 import { startPublicRelay } from './relay.ts';
 import type { RelayAuth } from './relay-client.ts';
@@ -19,8 +20,16 @@ export async function keepProfiles({
     await relay.close();
     await rm(folder, { recursive: true, force: true, maxRetries: 5 });
   });
+  let before = new Set<string>();
+  beforeEach(({ task }) => {
+    // with the second try, as the profiles do
+    if (task.result?.retryCount) relay.lose(({ id }) => !before.has(id));
+    before = new Set([...relay.events.values()].map(({ id }) => id));
+  });
   return {
     relay,
+    /** Whether the person has been there before. */
+    has: (name: string) => existsSync(join(folder, name)),
     start: (name: string, link?: string) =>
       startPerson({ relay: relay.url, profile: join(folder, name), link, ...(files && { files }) }),
   };

@@ -6,8 +6,8 @@ import { PATIENCE_MS } from './patience.ts';
 import { SCREEN, xdotool } from './screen.ts';
 
 /**
- * All tests run on one display, side by side. Those that move the pointer, or let windows lie over everything, get one of
- * their own for their file.
+ * All tests run on one display, side by side. Those that move the pointer or press keys, which go to the window that opened
+ * last, and those that let windows lie over everything, get one of their own for their file.
  */
 export function useOwnDisplay(): void {
   if (process.platform !== 'linux') return;

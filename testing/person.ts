@@ -26,10 +26,9 @@ export function personAt({
     press,
     async click(place) {
       const press = { ...place, button: 'left', clickCount: 1 } as const;
-      await Promise.all([
-        send('Input.dispatchMouseEvent', { type: 'mousePressed', ...press }),
-        send('Input.dispatchMouseEvent', { type: 'mouseReleased', ...press }),
-      ]);
+      await send('Input.dispatchMouseEvent', { type: 'mousePressed', ...press });
+      const elsewhere = await evaluate<typeof place | null>(WITHIN_TOP).catch(() => null);
+      await send('Input.dispatchMouseEvent', { type: 'mouseReleased', ...press, ...elsewhere });
     },
     type: (text) => send('Input.insertText', { text }),
     takePicture: async () => (await send('Page.captureScreenshot', { format: 'png' })).data,
@@ -65,9 +64,11 @@ export function personIn({ evaluate, press, click, type, takePicture }: Seat) {
           return isStill && found;
         });
         await click(place);
-        // something above it may have grown just then; a page that has gone since was pressed
-      } while ((await evaluate('globalThis.isPressed').catch(() => true)) === false);
+        // something above it may have grown between the press and its end; a page that has gone since was pressed
+      } while ((await evaluate('globalThis.reached?.click').catch(() => true)) === false);
     },
+    /** Presses the first element that fits the selector, for those without a name of their own. */
+    clicksOn: (selector: string) => until(selector, () => evaluate<boolean>(clickOn(selector))),
     /** Writes into the field that has the focus. */
     types: type,
     /** Replaces the text of the field with this label. */
@@ -107,6 +108,12 @@ export function personIn({ evaluate, press, click, type, takePicture }: Seat) {
       await person.opens(link);
       await person.fills('Your name', as);
       await person.clicks('Join');
+    },
+    /** Through the door of a room that came with their account. It asks for their name unless a room has told it before. */
+    async goesOn(name: string) {
+      const button = await until('the door', () => evaluate<string | null>(CONTINUE));
+      if (button !== `Continue as ${name}`) await person.fills('Your name', name);
+      await person.clicks(button);
     },
     async write(text: string) {
       await person.fills('Message', text);
@@ -196,11 +203,35 @@ const findButton = (name: string) => `(() => {
   const { x, y, width, height } = button.getBoundingClientRect();
   const place = { x: x + width / 2, y: y + height / 2 };
   if (!button.contains(document.elementFromPoint(place.x, place.y))) return null;
-  globalThis.isPressed = false;
-  const look = ({ target }) => { globalThis.isPressed = button.contains(target); };
-  document.addEventListener('pointerdown', look, { capture: true, once: true });
+  const reached = { pointerdown: false, click: false };
+  const look = ({ type, target }) => { reached[type] ||= button.contains(target); };
+  // before the page itself, which may keep presses back while it loads
+  for (const type in reached) document.defaultView.addEventListener(type, look, { capture: true, once: true });
+  globalThis.reached = reached;
   return place;
 })()`;
+
+const clickOn = (selector: string) => `(() => {
+  const element = document.querySelector(${JSON.stringify(selector)});
+  element?.click();
+  return element !== null;
+})()`;
+
+/**
+ * Where to let go after a press that has missed, since a menu or a sheet moved away just then: it would close if the whole press were
+ * beside it.
+ */
+const WITHIN_TOP = `(() => {
+  const top = [...document.querySelectorAll(':popover-open, dialog[open]')].at(-1);
+  if (globalThis.reached?.pointerdown !== false || !top) return null;
+  const { x, y, width, height } = top.getBoundingClientRect();
+  return { x: x + width / 2, y: y + height / 2 };
+})()`;
+
+/** What stands on the button of a door that knows the person's account. */
+const CONTINUE = `[...document.querySelectorAll('button')]
+  .map(({ innerText }) => innerText.trim())
+  .find((text) => text.startsWith('Continue ')) ?? null`;
 
 const focusField = (label: string) => `(() => {
   const root = [...document.querySelectorAll('dialog[open]')].at(-1) ?? document;

@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
@@ -8,6 +9,7 @@ import type { MainWindow, MenuItem } from '../desktop/src/shell/shell.ts';
 import { type DesktopNeeds, startDesktop } from '../desktop/src/start-desktop.ts';
 import { ORIGIN } from '../lib/config/endpoints.ts';
 import { evaluate } from './evaluate.ts';
+import { startedPrograms } from './started-programs.ts';
 import { TEST_FLAGS } from './test-shell.ts';
 
 export const PROGRAM_FOLDER = resolve(import.meta.dirname, '../dist');
@@ -58,6 +60,7 @@ export async function startProgram({
   ...needs
 }: ProgramOptions = {}) {
   const folder = profile ?? (await mkdtemp(join(tmpdir(), 'quendle-program-')));
+  const newProfile = profile && !existsSync(profile) ? profile : null;
   let exited = () => {};
   const ended = new Promise<void>((resolve) => {
     exited = resolve;
@@ -100,6 +103,15 @@ export async function startProgram({
       args,
     };
     startDesktop({ ...own, failed: reject, ...needs }).then(resolve, reject);
+  });
+  startedPrograms.push({
+    newProfile,
+    async kill() {
+      const engine = await chromium.engine();
+      if (engine === undefined) return; // it has ended
+      process.kill(engine, 'SIGKILL');
+      await ended;
+    },
   });
 
   return {

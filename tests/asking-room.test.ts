@@ -8,7 +8,7 @@ test('Ada lets guests into her room one by one, opens it for good, and replaces 
   const [ben, cem] = await Promise.all([start('Ben'), start('Cem')]);
   await ada.clicks('Start a room');
   await ada.fills('Your name', 'Ada');
-  await ada.evaluate(`document.getElementById('roomAsk').click()`);
+  await ada.clicksOn('#roomAsk');
   await ada.clicks('Start a room');
   await ada.sees('People with the link ask to join, and you let them in.');
   const link = await ada.invites();
@@ -56,7 +56,7 @@ test('a guest who starts the program anew while they wait finds the room in the 
   await ada.clicks('Start a room');
   await ada.fills('Room name (optional)', 'Reading circle');
   await ada.fills('Your name', 'Ada');
-  await ada.evaluate(`document.getElementById('roomAsk').click()`);
+  await ada.clicksOn('#roomAsk');
   await ada.clicks('Start a room');
   await ben.opens(await ada.invites());
   await ben.fills('Your name', 'Ben');

@@ -33,7 +33,7 @@ test('a caller is heard while they hold Space, and never after they have let go'
   const [ann, ben] = await Promise.all([person(stun.url), person(stun.url)]);
   for (const name of ['Settings', 'Calls']) await ann.clicks(name);
   await ann.sees('Turn my microphone on when I join');
-  await ann.evaluate(`document.querySelector('#micOnJoin').click()`);
+  await ann.clicksOn('#micOnJoin');
   await ann.clicks('Chats');
   await ann.startsRoom('Ann', 'Choir');
   const link = await ann.invites();
@@ -41,7 +41,7 @@ test('a caller is heard while they hold Space, and never after they have let go'
   // he goes straight into the call
   await ben.opens(link);
   await ben.fills('Your name', 'Ben');
-  await ben.evaluate(`document.querySelector('#joinCamera').click()`);
+  await ben.clicksOn('#joinCamera');
   await ben.clicks('Join');
   await ann.sees('On the call with Ben.');
 

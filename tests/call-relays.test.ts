@@ -38,7 +38,7 @@ test('where there is no direct way, a call goes over relays, and a caller who hi
   const [ann, ben, relay, blocked] = await Promise.all([person(), person(), turn(), turn({ carriesNothing: true })]);
   for (const name of ['Settings', 'Calls']) await ann.clicks(name);
   await ann.sees('Direct only');
-  await ann.evaluate(`document.querySelector('#hideIp').click()`);
+  await ann.clicksOn('#hideIp');
   await ann.sees('No relay for calls');
   await ann.clicks('Chats');
   await ann.startsRoom('Ann', 'Choir');

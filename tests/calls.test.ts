@@ -2,6 +2,7 @@ import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, inject, onTestFinished, test } from 'vitest';
+import { leaveAndClose } from '../testing/caller.ts';
 import { startPerson } from '../testing/person.ts';
 import { startStun } from '../testing/stun.ts';
 
@@ -16,14 +17,6 @@ async function person(profile?: string): Promise<Person> {
     if (!profile) await leaveAndClose(started);
   });
   return started;
-}
-
-/** The person leaves the call first, since the program asks before it closes during one. */
-async function leaveAndClose(who: Person): Promise<void> {
-  const isOnCall = () => who.evaluate<boolean>(`Boolean(document.querySelector('#leaveCall, #callDockLeave'))`);
-  if (await isOnCall()) await who.clicks('Leave call');
-  await expect.poll(isOnCall).toBe(false);
-  await who.close();
 }
 
 /** The others whose camera is seen here. */
@@ -76,7 +69,7 @@ test('a member who is called while they look at the settings answers there, and 
   await ann.sees('2 here');
   for (const name of ['Settings', 'Calls']) await ben.clicks(name);
   await ben.sees('Turn my microphone on when I join');
-  await ben.evaluate(`document.querySelector('#micOnJoin').click()`);
+  await ben.clicksOn('#micOnJoin');
   await ann.clicks('Start call');
   await ben.sees('Ann is calling');
   await ben.clicks('Join call');

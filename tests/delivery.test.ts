@@ -3,15 +3,25 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, inject, test } from 'vitest';
 import { startPerson } from '../testing/person.ts';
+import { startPublicRelay } from '../testing/relay.ts';
 
+/** Confirmations that the relay holds back; null while it holds back none. */
+let unsaid: (() => void)[] | null = null;
 let folder: string;
+let relay: Awaited<ReturnType<typeof startPublicRelay>>;
 beforeAll(async () => {
   folder = await mkdtemp(join(tmpdir(), 'quendle-delivery-'));
+  relay = await startPublicRelay({
+    answer: ([type], send) => void (type === 'OK' && unsaid ? unsaid.push(send) : send()),
+  });
 });
-afterAll(() => rm(folder, { recursive: true, force: true }));
+afterAll(async () => {
+  await relay.close();
+  await rm(folder, { recursive: true, force: true });
+});
 
 async function start(name: string) {
-  const person = await startPerson({ relay: inject('relay'), files: inject('files'), profile: join(folder, name) });
+  const person = await startPerson({ relay: relay.url, files: inject('files'), profile: join(folder, name) });
   return {
     ...person,
     /** The delivery mark of this person's newest message. */
@@ -26,8 +36,11 @@ test('a message shows how far it has come, is found again, and a draft is there 
   await ada.startsRoom('Ada', 'Saturday workshop');
   const link = await ada.invites();
 
+  unsaid = [];
   await ada.write('Who brings the tea?');
   await expect.poll(ada.mark).toBe('Sending');
+  for (const send of unsaid) send();
+  unsaid = null;
   await expect.poll(ada.mark).toBe('Sent');
   await ann.joins(link, 'Ann');
   await ann.sees('Who brings the tea?');

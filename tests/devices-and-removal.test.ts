@@ -88,8 +88,7 @@ async function goesOnFromLaptop(name: string, key: string) {
   const laptop = await start(name);
   await laptop.signsIn(key);
   await laptop.clicks('Untitled room');
-  await laptop.fills('Your name', name);
-  await laptop.clicks('Continue with your Nostr account');
+  await laptop.goesOn(name);
   await laptop.sees('Hello from Ben');
   await laptop.write('From my laptop');
   return laptop;

@@ -1,6 +1,8 @@
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { nsecEncode } from 'nostr-tools/nip19';
+import { generateSecretKey } from 'nostr-tools/pure';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { KINDS } from '../lib/room/kinds.ts';
 import { startPerson } from '../testing/person.ts';
@@ -9,8 +11,6 @@ import { startPublicRelay } from '../testing/relay.ts';
 /** Two people, each with a computer of their own, and a relay between them that can be switched off. */
 
 type Relay = Awaited<ReturnType<typeof startPublicRelay>>;
-
-const KEY = 'nsec1qqqqqqqqqqqqqqqqqqqqqqqqqqqqqqqqqqqqqqqqqqqqqqqqqqqsmhltgl';
 
 let folder: string;
 let relay: Relay;
@@ -49,7 +49,7 @@ const chatEvents = () => [...relay.events.values()].filter(({ kind }) => kind ==
 
 test('two people meet in a room by its link, write to each other, and find everything again after a restart', async () => {
   let [ada, ann] = await Promise.all([start('ada'), start('ann')]);
-  await ada.signsIn(KEY);
+  await ada.signsIn(nsecEncode(generateSecretKey()));
   await ada.startsRoom('Ada', 'Saturday workshop');
   const link = await ada.invites();
 

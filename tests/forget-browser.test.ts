@@ -18,9 +18,9 @@ const begins = ({ evaluate }: Person, look: string) =>
 
 const beginsAnew = (person: Person) => begins(person, `document.body.innerText.includes('Welcome to Quendle')`);
 
-async function forgets({ clicks, evaluate }: Person): Promise<void> {
+async function forgets({ clicks, clicksOn }: Person): Promise<void> {
   await clicks('Settings');
-  await evaluate(`document.querySelector('[data-opens=account]')?.click()`);
+  await clicksOn('[data-opens=account]');
   for (const name of ['Forget this browser', 'Forget this browser']) await clicks(name);
 }
 

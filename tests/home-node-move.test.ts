@@ -41,7 +41,7 @@ async function roomBesideNode() {
   await ann.clicks('Start a room');
   await ann.fills('Room name (optional)', 'Garden');
   await ann.fills('Your name', 'Ann');
-  await ann.evaluate(`document.getElementById('roomOnNode').click()`);
+  await ann.clicksOn('#roomOnNode');
   await ann.clicks('Start a room');
   await ann.write('The beans are coming up');
   const link = await ann.invites();
@@ -77,8 +77,8 @@ test('Ann’s room moves to her node with its history, Ben follows, and they cal
   await ben.clicks('Join call');
   await expect.poll(() => addressInUse(ann)).toMatch(/^relay /);
   const first = await addressInUse(ann);
-  await expect.poll(() => addressInUse(ann)).not.toBe(first);
-  expect(await addressInUse(ann)).toMatch(/^relay /);
+  // there is none while one connection takes the other's place
+  await expect.poll(() => addressInUse(ann)).toMatch(new RegExp(`^(?!${first}$)relay `));
   await ben.sees('On the call with Ann.');
   await Promise.all([ann.close(), ben.close()]);
   const secrets = [link, linkThere].map((each) => new URL(each).hash.slice(1));

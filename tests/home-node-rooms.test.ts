@@ -69,8 +69,7 @@ test('a room on Ann’s node: Ben and Cem are let in, she removes Ben on her oth
   const second = await start('second');
   await second.signsIn(ANN);
   await second.clicks('Choir');
-  await second.fills('Your name', 'Ann');
-  await second.clicks('Continue with your Nostr account');
+  await second.goesOn('Ann');
   await second.sees('Hello');
   await second.clicks('Room info');
   await second.sees('Hosted on node.example · Calls through this node');

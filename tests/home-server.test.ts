@@ -62,7 +62,7 @@ test('two people take their room to a home server, where no public relay hears o
   const room = [...relay.events.values()].find(({ kind }) => kind === 1460)?.tags.find(([name]) => name === 'd')?.[1];
 
   await opensRouting(ann);
-  await ann.evaluate(`document.getElementById('keepsRoomRelay').click()`);
+  await ann.clicksOn('#keepsRoomRelay');
   await ann.clicks('Activate');
   await ann.sees('This room now uses its selected private relay');
   await leavesDetails(ann);
@@ -92,7 +92,7 @@ test('two people take their room to a home server, where no public relay hears o
   ann = await open('ann');
   await ann.clicks('Kitchen');
   await ann.sees('Sign in as the account that selected this room’s private relay.');
-  await ann.evaluate(`document.querySelector('.account-button').click()`);
+  await ann.clicksOn('.account-button');
   for (const name of ['Sign in again', 'Paste private key']) await ann.clicks(name);
   await ann.fills('nsec, ncryptsec or hex key', key('1'));
   await ann.clicks('Sign in');
@@ -130,7 +130,7 @@ test('two people take their room to a home server, where no public relay hears o
   expect(home.blobs.size).toBe(0);
   await leavesDetails(ben);
   for (const name of ['Chats', 'Settings']) await ben.clicks(name);
-  await ben.evaluate(`document.querySelector('[data-opens=account]')?.click()`);
+  await ben.clicksOn('[data-opens=account]');
   for (const name of ['Forget this browser', 'Forget this browser']) await ben.clicks(name);
   await expect
     .poll(() => ben.evaluate(`document.body.innerText.includes('Welcome to Quendle')`).catch(() => false))

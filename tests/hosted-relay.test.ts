@@ -27,10 +27,10 @@ async function person(options: Partial<PersonOptions> = {}): Promise<Caller> {
   return started;
 }
 
-async function hidesAddress({ clicks, evaluate, sees }: Caller): Promise<void> {
+async function hidesAddress({ clicks, clicksOn, sees }: Caller): Promise<void> {
   for (const name of ['Settings', 'Calls']) await clicks(name);
   await sees('Hide my IP address on calls');
-  await evaluate(`document.querySelector('#hideIp').click()`);
+  await clicksOn('#hideIp');
   await clicks('Chats');
 }
 
@@ -55,7 +55,7 @@ test('friends who hide their addresses call each other over the computer of a th
   await ann.sees('Running on this computer');
   for (const name of ['Back', 'Public call relays']) await ann.clicks(name);
   await ann.sees('Find public call relays');
-  await ann.evaluate(`document.querySelector('#publicRelays').click()`);
+  await ann.clicksOn('#publicRelays');
   await ann.sees('You have your own relay, so public call relays aren’t looked up.');
   for (const name of ['Back', 'Call relay on this computer']) await ann.clicks(name);
   await dan.joins(link, 'Dan');

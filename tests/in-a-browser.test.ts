@@ -61,7 +61,7 @@ test('a page in the background notifies the member of a message without giving t
   await browser.serviceWorkers()[0]?.evaluate(`registration.getNotifications().then(([notification]) =>
     void dispatchEvent(new NotificationEvent('notificationclick', { notification })))`);
   await isWritten.waitFor();
-  expect(await noticed()).toEqual([]);
+  await expect.poll(noticed).toEqual([]);
 
   // the page was closed meanwhile: then its address says which room was meant
   await leave();

@@ -53,7 +53,7 @@ test('when the engine has lost its storage, rooms come back, and a person who ha
   await ada.startsRoom('Ada', 'Boats');
   await ada.sees('Nothing has been said here yet');
   await ada.clicks('Close this room');
-  await ada.evaluate(`document.querySelector('.account-button').click()`);
+  await ada.clicksOn('.account-button');
   await ada.clicks('Sign out');
   await ada.sees('Sign in');
   await ada.clicks('New room');

@@ -51,7 +51,7 @@ test('all callers are told of a recording before it begins, and its file has sou
   await ben.clicks('More call controls');
   await ben.clicks('Record call…');
   await ben.sees('Record the call in Choir?');
-  await ben.evaluate(`document.querySelector('input[value="gallery"]').click()`);
+  await ben.clicksOn('input[value="gallery"]');
   unsaid = [];
   await ben.clicks('Start recording');
   await ann.sees('Ben is capturing gallery video and call audio.');

@@ -11,14 +11,13 @@ async function leavesCall(who: Awaited<ReturnType<typeof startPerson>>): Promise
 test('a member who looks elsewhere is notified of new messages as they chose, and never of a muted room', async () => {
   const start = () => startPerson({ relay: inject('relay') });
   const [ada, ben] = await Promise.all([start(), start()]);
-  const ticks = (field: string) => ada.evaluate(`document.querySelector(${JSON.stringify(field)}).click()`);
   const title = () => ada.evaluate('document.title');
   await ada.startsRoom('Ada', 'Choir');
   await ben.joins(await ada.invites(), 'Ben');
   await ada.sees('2 here');
 
   for (const name of ['Settings', 'Notifications']) await ada.clicks(name);
-  await ticks('#noticesShowText');
+  await ada.clicksOn('#noticesShowText');
   await ben.write('Are you coming?');
   await expect.poll(() => ada.notices).toEqual([{ title: 'Choir', body: 'Ben: Are you coming?', silent: true }]);
   await expect.poll(title).toBe('(1) Quendle');
@@ -48,9 +47,9 @@ test('a person who is called in a private chat hears and sees it in another room
 
   // what is unread stands first, so their order changes
   const inChoir = `document.getElementById('roomTitle')?.textContent === 'Choir'`;
-  await ben.evaluate(
-    `[...document.querySelectorAll('#rooms .row-title')].find(({ textContent }) => textContent === 'Choir').click()`,
-  );
+  const opensChoir = `[...document.querySelectorAll('#rooms .row-title')]
+    .some((title) => title.textContent === 'Choir' && (title.click(), true))`;
+  await expect.poll(() => ben.evaluate(opensChoir)).toBe(true);
   await expect.poll(() => ben.evaluate(inChoir)).toBe(true);
   await ben.evaluate(`(() => {
     const { start } = OscillatorNode.prototype;

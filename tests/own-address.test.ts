@@ -46,7 +46,7 @@ async function openPhone(address: string) {
 /** Gives the link of a meeting that the room has each week. */
 async function createsWeekly(owner: Person): Promise<string> {
   await owner.clicks('Invite');
-  await owner.evaluate(`document.querySelector('#weeklyEditor summary').click()`);
+  await owner.clicksOn('#weeklyEditor summary');
   await owner.fills('Meeting name', 'Tuesday rehearsal');
   await owner.clicks('Create weekly link');
   await owner.sees('Weekly link ready.');

@@ -1,7 +1,7 @@
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test } from 'vitest';
 import { startPerson } from '../testing/person.ts';
 import { startPublicRelay } from '../testing/relay.ts';
 import { RemoteSigner } from '../testing/remote-signer.ts';
@@ -12,14 +12,14 @@ let folder: string;
 let relay: Awaited<ReturnType<typeof startPublicRelay>>;
 let signers: readonly RemoteSigner[];
 
-beforeAll(async () => {
+beforeEach(async () => {
   folder = await mkdtemp(join(tmpdir(), 'quendle-personas-'));
   relay = await startPublicRelay({ port: 0, file: join(folder, 'relay') });
   const open = (digit: string) => new RemoteSigner({ relays: [relay.url], personKey: digit.repeat(64) }).start();
   signers = await Promise.all(['1', '2'].map(open));
 });
 
-afterAll(async () => {
+afterEach(async () => {
   await Promise.all(signers.map((signer) => signer.close()));
   await relay.close();
   await rm(folder, { recursive: true, force: true });
@@ -36,7 +36,7 @@ async function start() {
     },
     /** Opens the menu at the foot of the rail. */
     opensAccount: async () => {
-      await person.evaluate(`document.querySelector('.account-button').click()`);
+      await person.clicksOn('.account-button');
       await person.sees('Sign out');
     },
     rooms: () => person.evaluate<string>(`document.getElementById('rooms').innerText`),

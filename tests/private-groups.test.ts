@@ -74,7 +74,7 @@ async function opensKeys(ann: Person, way: string): Promise<void> {
 /** After a restart, the page remembers the account whose keys it had. */
 async function opensKeysAgain(ann: Person): Promise<void> {
   await ann.sees('Start a room');
-  await ann.evaluate(`document.querySelector('.account-button').click()`);
+  await ann.clicksOn('.account-button');
   await opensKeys(ann, 'Sign in again');
 }
 
@@ -161,7 +161,7 @@ test('Ann protects her keys, finds them protected after a restart, and can forge
   await clearsKeys(ann);
   await ann.clicks('Close');
   await ann.clicks('Settings');
-  await ann.evaluate(`document.querySelector('[data-opens=account]')?.click()`);
+  await ann.clicksOn('[data-opens=account]');
   for (const name of ['Forget this browser', 'Forget this browser', 'Forget all the same']) await ann.clicks(name);
   const databases = () =>
     ann.evaluate<string>(`indexedDB.databases().then((all) => all.map(({ name }) => name).join())`).catch(() => 'mls');
@@ -242,7 +242,7 @@ async function joinsIn({ relay, home }: Awaited<ReturnType<typeof startServers>>
   for (const name of KEYS) await person.clicks(name);
   await protectsKeys(person, home);
   for (const name of ['Close', 'Back']) await person.clicks(name);
-  await person.evaluate(`document.querySelector('[data-opens=account]').click()`);
+  await person.clicksOn('[data-opens=account]');
   for (const name of ['More for your Nostr account', 'Set up this browser']) await person.clicks(name);
   await person.sees('This browser now holds rendezvous child 0.');
   for (const name of ['Back', 'Back', 'Nostr relays', 'Private groups']) await person.clicks(name);
@@ -324,7 +324,7 @@ async function opensGarden(person: Member): Promise<void> {
   await unfolds(person, 'Saved MLS rooms');
   await person.clicks('Check saved MLS rooms');
   await person.sees('Saved rooms checked with the current witness.');
-  await person.evaluate(`document.querySelector('dialog li > .folded-row').click()`);
+  await person.clicksOn('dialog li > .folded-row');
   await person.sees('Queue message');
 }
 

@@ -62,7 +62,7 @@ test('the rooms of a project stand in each member’s list, until they are taken
   await ben.clicks('Create and share project');
   await ben.sees('Your signer is away. Open or unlock it, or choose “Sign in again” in the account menu');
   for (const name of ['Cancel', 'Close']) await ben.clicks(name);
-  await ben.evaluate(`document.querySelector('.account-button').click()`);
+  await ben.clicksOn('.account-button');
   for (const name of ['Sign in again', 'Paste private key']) await ben.clicks(name);
   await ben.fills('nsec, ncryptsec or hex key', BEN);
   await ben.clicks('Sign in');

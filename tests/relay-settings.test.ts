@@ -46,7 +46,7 @@ test('a person goes by their public name, and sees how each relay does while one
   await person.signsIn(KEY);
   await person.clicks('Settings');
   await person.clicks('Privacy');
-  const lookUpOrNot = () => program.evaluate(`document.getElementById('lookupProfiles').click()`);
+  const lookUpOrNot = () => person.clicksOn('#lookupProfiles');
   const account = () => program.evaluate<string>(`document.querySelector('.account-button').ariaLabel`);
   await lookUpOrNot();
   await expect.poll(account).toMatch(/^Account of npub1/);

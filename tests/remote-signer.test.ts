@@ -55,7 +55,7 @@ test('a signer that scans the shown link signs in, is found again after a restar
   await ada.clicks('Workshop');
   await ada.sees('Nothing has been said here yet');
   await ada.sees('so you are in on this device’s pass for this room until');
-  await ada.evaluate(`document.querySelector('.account-button').click()`);
+  await ada.clicksOn('.account-button');
   await ada.clicks('Sign out');
   await ada.clicks('Close and sign out');
   await ada.sees('Signed out.');

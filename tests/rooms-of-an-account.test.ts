@@ -47,7 +47,7 @@ test('a person who signs in on a second device finds their rooms there, and leav
   await desk.fills('Room name (optional)', 'Choir');
   await desk.clicks('Start a room');
   await laptop.sees('Choir');
-  await laptop.evaluate(`document.querySelector('.account-button').click()`);
+  await laptop.clicksOn('.account-button');
   await laptop.clicks('Sign out');
   await expect.poll(laptop.rooms).not.toContain('Choir');
   await Promise.all([desk.close(), laptop.close()]);
@@ -71,7 +71,7 @@ test('a room can be kept from any computer of its maker, also when the first one
   await laptop.signsIn(KEEPER);
   await laptop.sees('Bees');
   await desk.close();
-  await laptop.evaluate(`document.querySelector('.account-button').click()`);
+  await laptop.clicksOn('.account-button');
   await laptop.clicks('Sign out');
   await laptop.joins(link, 'Gus');
   await laptop.sees('Hello from Mallory');
@@ -85,8 +85,7 @@ test('a room can be kept from any computer of its maker, also when the first one
   await laptop.signsIn(KEEPER);
   await laptop.clicks('Allotment');
   // she is not called like the guest
-  await laptop.fills('Your name', 'Ada');
-  await laptop.clicks('Continue with your Nostr account');
+  await laptop.goesOn('Ada');
   await laptop.sees('Hello from Mallory');
   await laptop.asksDetails();
   await laptop.clicks('Remove Mallory');
@@ -109,13 +108,13 @@ test('a room can be kept from any computer of its maker, also when the first one
   await Promise.all([laptop, mallory, dan].map((person) => person.close()));
 });
 
-test('the maker of a room that asks reads that it needs the computer on which she made it, there and at its door elsewhere', async () => {
+test('the maker of a room that asks reads what hangs on the computer on which she made it, there and at its door elsewhere', async () => {
   const [desk, laptop] = await Promise.all([start('desk at work'), start('laptop at work')]);
   await desk.signsIn(ASKER);
   await desk.clicks('Start a room');
   await desk.fills('Room name (optional)', 'Reading circle');
   await desk.fills('Your name', 'Ada');
-  await desk.evaluate(`document.getElementById('roomAsk').click()`);
+  await desk.clicksOn('#roomAsk');
   await desk.clicks('Start a room');
   await desk.sees('1 here');
   expect(await desk.asksDetails()).toContain('You look after this room from this device.');
@@ -123,7 +122,7 @@ test('the maker of a room that asks reads that it needs the computer on which sh
 
   await laptop.signsIn(ASKER);
   await laptop.clicks('Reading circle');
-  await laptop.sees('You made this room on another device. It has to be open there, so that you can let this one in.');
+  await laptop.sees('Open it there to let this one in, or ask a member who is in the room.');
   await laptop.fills('Your name', 'Ada');
   await laptop.clicks('Request to join');
   await desk.clicks('Let in');
@@ -137,7 +136,7 @@ test('a person who signs in at a computer gets no name, search or unsent words o
   const unsent = () => desk.evaluate<string>(`document.getElementById('chatInput').value`);
   const search = () => desk.evaluate<string>(`document.getElementById('homeRoomQuery').value`);
   const signsOut = async () => {
-    await desk.evaluate(`document.querySelector('.account-button').click()`);
+    await desk.clicksOn('.account-button');
     await desk.clicks('Sign out');
     await desk.clicks('Close and sign out');
     await desk.sees('Signed out.');

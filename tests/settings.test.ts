@@ -28,7 +28,6 @@ test('a choice in Settings counts at once, and after a restart', async () => {
           field.value = ${JSON.stringify(value)};
           field.dispatchEvent(new Event('change', { bubbles: true }));
         })()`),
-      ticks: (field: string) => evaluate(`document.querySelector(${JSON.stringify(field)}).click()`),
       addsFile: async (file: string) => {
         const { result } = await send('Runtime.evaluate', { expression: `document.querySelector('input[type=file]')` });
         await send('DOM.setFileInputFiles', { objectId: result.objectId ?? '', files: [file] });
@@ -47,7 +46,7 @@ test('a choice in Settings counts at once, and after a restart', async () => {
   await ada.presses(',', CONTROL);
   await ada.clicks('Messages');
   await ada.sets('#sendDelay', '10');
-  await ada.ticks('#deliveryReceipts');
+  await ada.clicksOn('#deliveryReceipts');
   await ada.presses('1', CONTROL);
   await ada.write('Who brings the tea?');
   await ada.clicks('Undo');
@@ -56,11 +55,11 @@ test('a choice in Settings counts at once, and after a restart', async () => {
   await ada.sees('I bring some biscuits');
 
   await ada.opens('Display');
-  await ada.ticks('[value=huge]');
+  await ada.clicksOn('[value=huge]');
   await expect.poll(ada.textSize).toBe('24px');
   await ada.opens('Privacy');
   await ada.clicks('Where files go');
-  await ada.ticks('[name=fileWhere][value=off]');
+  await ada.clicksOn('[name=fileWhere][value=off]');
   await ada.clicks('Back');
   await ada.sees('Nowhere');
   await ada.opens('Account');
@@ -85,7 +84,7 @@ test('a choice in Settings counts at once, and after a restart', async () => {
 
   await ada.addsFile(letter);
   await ada.clicks('Turn on file uploads');
-  await ada.ticks('[name=fileWhere][value=public]');
+  await ada.clicksOn('[name=fileWhere][value=public]');
   await ada.clicks('Chats');
   await ada.write('For you');
   await ben.sees('For you');

@@ -4,7 +4,8 @@ import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { afterAll, expect, inject, onTestFinished, test } from 'vitest';
 import type { Rect, ShareAreaMode } from '../lib/desktop-bridge.ts';
-import { type Caller, callEachOther, drawsAcross, startCaller } from '../testing/caller.ts';
+import { type Caller, callEachOther, startCaller } from '../testing/caller.ts';
+import { drawsAcross, drawsUntil } from '../testing/drawing.ts';
 import { useOwnDisplay } from '../testing/own-display.ts';
 import { click, countChanges, isWithin, openScreen, startOther, xdotool } from '../testing/screen.ts';
 import { startStun } from '../testing/stun.ts';
@@ -140,17 +141,6 @@ testOnScreen('a viewer’s drawing on a shared window shows on the window itself
 });
 
 const ON_SCREEN = { x: 500, y: 300, width: 460, height: 300 };
-
-/** A drawing stays for three seconds, in which a busy machine may not have looked: then the person draws again. */
-async function drawsUntil(draw: () => Promise<void>, look: () => Promise<boolean>): Promise<void> {
-  await expect
-    .poll(async () => {
-      await draw();
-      await pause(500);
-      return look();
-    })
-    .toBe(true);
-}
 
 /** Ann is on a call with Ben, and the frame lies where she wants it. */
 async function placeFrame(source: string | null) {

@@ -1,5 +1,6 @@
 import { afterAll, expect, inject, onTestFinished, test } from 'vitest';
-import { type Caller, callEachOther, drawsAcross, startCaller } from '../testing/caller.ts';
+import { type Caller, callEachOther, startCaller } from '../testing/caller.ts';
+import { drawsAcross, drawsUntil } from '../testing/drawing.ts';
 import { startStun } from '../testing/stun.ts';
 
 const stun = await startStun();
@@ -37,9 +38,9 @@ test('Ann shares her screen, and reads who draws on it', async () => {
   await expect.poll(() => view(ben)).toBe('share');
   await ben.clicks('Expand screen share from Ann');
   await ben.clicks('Draw');
-  await drawsAcross(ben);
-  await ann.sees('Ben is drawing on your screen');
-  expect(await marksOn(ben, '#shareViewer')).toEqual(['Ben']);
+  const bensDrawing = () => drawsAcross(ben);
+  await drawsUntil(bensDrawing, async () => (await ann.screen()).includes('Ben is drawing on your screen'));
+  await drawsUntil(bensDrawing, async () => String(await marksOn(ben, '#shareViewer')) === 'Ben');
   await expect.poll(() => marksOn(ben, '#shareViewer')).toEqual([]);
 
   await ben.clicks('Close screen-share viewer');

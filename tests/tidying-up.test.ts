@@ -38,7 +38,7 @@ async function start() {
       await person.write('For you');
     },
     /** The only box in the dialog. */
-    ticks: () => person.evaluate(`document.querySelector('dialog [type=checkbox]').click()`),
+    ticks: () => person.clicksOn('dialog [type=checkbox]'),
   };
 }
 

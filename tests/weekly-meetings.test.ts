@@ -8,7 +8,7 @@ test('the link to a weekly meeting says when it is, and leads to its room', asyn
   onTestFinished(() => Promise.all([ann.close(), ben.close()]).then(relay.close));
   await ann.startsRoom('Ann', 'Choir');
   await ann.clicks('Invite');
-  await ann.evaluate(`document.querySelector('#weeklyEditor summary').click()`);
+  await ann.clicksOn('#weeklyEditor summary');
   await ann.fills('Meeting name', 'Tuesday rehearsal');
   await ann.clicks('Create weekly link');
   await ann.sees('Weekly link ready.');

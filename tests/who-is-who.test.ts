@@ -104,7 +104,7 @@ test('two accounts start a private chat out of a room, and compare words from Pe
   await beginPrivateChat(ann, ben);
 
   await ben.clicks('People');
-  await ben.evaluate(`document.querySelector('.personRow > button').click()`);
+  await ben.clicksOn('.personRow > button');
   await ben.clicks('Contact info');
   await ben.clicks('Check words together');
   await ben.clicks('Start word check');
@@ -128,7 +128,7 @@ test('a member invites a person whom they met in one room into another', async (
   await ann.clicks('View details for Ben');
   await ann.clicks('Invite Ben to a room');
   await ann.sees('Only Ben can open it.');
-  await ann.evaluate(`document.querySelector('input[aria-label="Choir"]').click()`);
+  await ann.clicksOn('input[aria-label="Choir"]');
   await ann.clicks('Send invite');
   await ann.sees('You invited Ben to Choir.');
   await ben.sees('Ann invited you to Choir. It is in your rooms.');

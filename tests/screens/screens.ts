@@ -492,7 +492,7 @@ const SCREENS: readonly Screen[] = [
   [
     'blocked people',
     async ({ ada }) => {
-      await ada.evaluate(`document.getElementById('peopleBlock').click()`);
+      await ada.clicksOn('#peopleBlock');
       await ada.sees('is blocked on this device.');
       await showsSettings(ada, 'Privacy');
       await ada.clicks('Blocked people');

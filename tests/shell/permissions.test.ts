@@ -51,11 +51,15 @@ test('the person is asked once about relays on this computer, however many are d
   onTestFinished(() => relay.close());
   const answers = [false, true];
   let questions = 0;
+  let answer = () => {};
+  const allDialled = new Promise<void>((resolve) => {
+    answer = resolve;
+  });
   const shell = await startTestShell({
     rules: {
       async localNetwork() {
         questions++;
-        await new Promise((resolve) => setTimeout(resolve, 300));
+        await allDialled;
         return answers.shift() ?? false;
       },
     },
@@ -69,6 +73,7 @@ test('the person is asked once about relays on this computer, however many are d
     })`);
 
   expect(await Promise.all([dial(), dial(), dial()])).toEqual(['blocked', 'blocked', 'blocked']);
+  answer();
   await expect.poll(() => answers).toEqual([true]);
   expect(questions).toBe(1);
   expect(await dial()).toBe('blocked');

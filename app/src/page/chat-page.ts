@@ -25,7 +25,7 @@ import { createKeptRoomScreen } from '../joining/enter/show-kept-room.tsx';
 import { loadRoomParts } from '../joining/host.ts';
 import { openMeetingSheet } from '../joining/invite/weekly/meeting-sheet.tsx';
 import { readWeeklyLink } from '../joining/invite/weekly/weekly-link.ts';
-import { isMadeElsewhere } from '../joining/link/made-elsewhere.ts';
+import { whoLetsMakerIn } from '../joining/link/made-elsewhere.ts';
 import { openLinkSheet } from '../joining/link/open-link-sheet.tsx';
 import { waysIn } from '../joining/person-parts.ts';
 import { codeInLink } from '../meeting-codes/code-in-link.ts';
@@ -141,7 +141,7 @@ export function createChatPage(needs: ChatPageNeeds) {
       clock,
       visitor: (roomId) => person().atDoor(roomId),
       pastIn: (access) => pastInRoom(person(), access),
-      isMadeElsewhere: ({ link }) => isMadeElsewhere(person().records, listOfRooms.of(person()).rooms, link),
+      letsMakerIn: ({ link }) => whoLetsMakerIn(person().records, listOfRooms.of(person()).rooms, link),
       cutOff: (access) => cutOffText(page, access),
       confirmInRoom: dialogs.confirmInRoom,
       signIn: () => person().signIn(),

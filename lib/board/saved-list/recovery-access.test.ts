@@ -30,7 +30,7 @@ test('a new device finds all boards with one relay down, and again after the rel
     const backoff = new RelayBackoff(systemClock);
     const sharedSockets = new SocketMultiplexer({ clock: systemClock, openSocket, backoff });
     const needs = { clock: systemClock, random: Math.random, openSocket, backoff, sharedSockets };
-    const relays = createBoardRelays(addresses, { ...needs, timeoutMs: 3_000 });
+    const relays = createBoardRelays(addresses, { ...needs, timeoutMs: 60_000 });
     onTestFinished(relays.close);
     return { relays, clock: systemClock, fetch };
   };

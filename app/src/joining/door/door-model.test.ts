@@ -5,7 +5,7 @@ const atDoor: DoorState = {
   phase: { at: 'door', problem: null },
   title: 'Saturday workshop',
   past: null,
-  isMadeElsewhere: false,
+  letsMakerIn: null,
   way: 'name',
   byNameAlone: false,
   pairingRanOut: false,
@@ -91,8 +91,12 @@ test('a link that did not open says why, and what can be done', () => {
   expect(final).toMatchObject({ lead: 'It has ended.', problem: null, retry: null, stop: 'Go back to your rooms' });
 });
 
-test('a person whose room is on another device of theirs reads that it has to be open there, and not to ask for a link', () => {
-  const lead = 'You made this room on another device. It has to be open there, so that you can let this one in.';
+test('a person who made the room on another device reads who can let this one in, and not to ask for a link', () => {
+  const leads = {
+    member:
+      'You made this room on another device. Open it there to let this one in, or ask a member who is in the room.',
+    maker: 'You made this room on another device. It has to be open there, so that you can let this one in.',
+  };
   const request = { step: 'waiting', lead: 'A room member…', name: 'Ann', ask() {}, cancel() {} } as const;
   const phases = [
     { at: 'asking', request: { ...request, step: 'preview' } },
@@ -100,7 +104,9 @@ test('a person whose room is on another device of theirs reads that it has to be
     { at: 'failed', problem: 'Nobody has answered.', isFinal: false },
   ] as const;
   for (const phase of phases) {
-    expect(doorModel({ ...atDoor, isMadeElsewhere: true, phase }).lead).toBe(lead);
-    expect(doorModel({ ...atDoor, phase }).lead).not.toBe(lead);
+    for (const letsMakerIn of ['member', 'maker'] as const) {
+      expect(doorModel({ ...atDoor, letsMakerIn, phase }).lead).toBe(leads[letsMakerIn]);
+    }
+    expect(Object.values(leads)).not.toContain(doorModel({ ...atDoor, phase }).lead);
   }
 });

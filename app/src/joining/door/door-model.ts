@@ -2,6 +2,7 @@ import { setApart } from '../../../../lib/ui/set-apart.ts';
 import type { JoinRequest } from '../../open/join-request.ts';
 import type { RoomPhase } from '../../open/room-context.ts';
 import { FOLLOW_UP } from '../asking/join-request-model.ts';
+import type { LetsMakerIn } from '../link/made-elsewhere.ts';
 import type { WayIn } from './way-in.ts';
 
 export type DoorState = {
@@ -9,8 +10,8 @@ export type DoorState = {
   readonly title: string;
   /** They made the room, or have been there, on any of their devices. */
   readonly past: 'made' | 'visited' | null;
-  /** They made the room on another device, which has to let this one in. */
-  readonly isMadeElsewhere: boolean;
+  /** They made the room on another device, and this one has to be let in. */
+  readonly letsMakerIn: LetsMakerIn | null;
   readonly way: WayIn;
   readonly byNameAlone: boolean;
   /** Their other device has to add this one anew. */
@@ -70,12 +71,14 @@ export type DoorForm = {
 const WAS_GUEST = 'You were here as a guest. Others will see you as somebody new.';
 const BEING_ADDED = 'This device will be you in this room.';
 const ASK_FOR_LINK = 'Check your connection and try again. If that does not help, ask for a new link.';
-const MADE_ELSEWHERE =
-  'You made this room on another device. It has to be open there, so that you can let this one in.';
+const MADE_ELSEWHERE = {
+  member: 'You made this room on another device. Open it there to let this one in, or ask a member who is in the room.',
+  maker: 'You made this room on another device. It has to be open there, so that you can let this one in.',
+};
 const PAIRING_RAN_OUT = 'This device’s pass for this room has run out. Ask your other device for a new one.';
 
 export function doorModel(state: DoorState): DoorModel {
-  const { phase, isMadeElsewhere, asked, slow } = state;
+  const { phase, letsMakerIn, asked, slow } = state;
   const title = setApart(state.title);
   if (phase.at === 'failed') {
     const goBack = state.before && `Back to ${setApart(state.before)}`;
@@ -83,7 +86,7 @@ export function doorModel(state: DoorState): DoorModel {
     if (phase.isFinal) return { ...failed, lead: asSentence(phase.problem), problem: null, retry: null, isFinal: true };
     return {
       ...failed,
-      lead: isMadeElsewhere ? MADE_ELSEWHERE : ASK_FOR_LINK,
+      lead: letsMakerIn ? MADE_ELSEWHERE[letsMakerIn] : ASK_FOR_LINK,
       problem: asSentence(phase.problem),
       retry: 'Try again',
     };
@@ -93,7 +96,7 @@ export function doorModel(state: DoorState): DoorModel {
   if (phase.at === 'asking') {
     const { request } = phase;
     const lead = request.step === 'preview' ? request.lead : FOLLOW_UP;
-    return { ...withoutForm, lead: isMadeElsewhere ? MADE_ELSEWHERE : lead, request };
+    return { ...withoutForm, lead: letsMakerIn ? MADE_ELSEWHERE[letsMakerIn] : lead, request };
   }
   const awaited = awaitedPress(phase);
   if (awaited) return { ...withoutForm, lead: phase.at === 'opening' ? BEING_ADDED : welcome(state), awaited };

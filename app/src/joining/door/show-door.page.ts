@@ -39,7 +39,7 @@ function openDoor(person: Partial<ReturnType<DoorNeeds['visitor']>> = {}) {
     hidesAddress: () => false,
     projectOf: () => null,
     pastIn: () => null,
-    isMadeElsewhere: () => false,
+    letsMakerIn: () => null,
     cutOff: () => null,
   };
   const show = createDoor({ ...needs, element, clock, visitor: () => visitor });

@@ -6,6 +6,7 @@ import type { DialogQueue } from '../../../../lib/ui/dialog-queue.ts';
 import type { Person } from '../../account/person.ts';
 import type { JoinChoices } from '../../calls/join-choices.ts';
 import type { RoomAccess, RoomContext } from '../../open/room-context.ts';
+import type { LetsMakerIn } from '../link/made-elsewhere.ts';
 import { type DoorState, doorModel } from './door-model.ts';
 import { type DoorActions, type DoorRoom, drawDoor, focusDoor, focusNext, hideDoor } from './door-view.tsx';
 import { wayIn } from './way-in.ts';
@@ -19,7 +20,7 @@ export type DoorNeeds = {
   /** What they have had to do with the room before. */
   readonly pastIn: (access: RoomAccess) => DoorState['past'];
   /** Whether they made the room on another device, which alone can let this one in. */
-  readonly isMadeElsewhere: (room: RoomContext) => boolean;
+  readonly letsMakerIn: (room: RoomContext) => LetsMakerIn | null;
   /** Says that their files or calls do not reach the others in the room, or gives null. */
   readonly cutOff: (access: RoomAccess | null) => string | null;
   readonly confirmInRoom: DialogQueue['confirmInRoom'];
@@ -110,7 +111,7 @@ function visitRoom(needs: DoorNeeds, room: RoomContext, before: RoomContext | nu
       phase,
       title,
       past: access && needs.pastIn(access),
-      isMadeElsewhere: access === null && needs.isMadeElsewhere(room),
+      letsMakerIn: access === null ? needs.letsMakerIn(room) : null,
       cutOff: needs.cutOff(access),
       way,
       pairingRanOut,

@@ -20,6 +20,7 @@ export type PermissionNeeds = {
 /** The permissions of the program's own origin. The engine denies it all the rest without a question. */
 export function createPermissions({ connection, origin, rules, localNetwork }: PermissionNeeds) {
   let asking: Promise<void> | undefined;
+  let isAllowed = false;
 
   const grant = (withNetwork: boolean) =>
     connection.browser.send('Browser.grantPermissions', {
@@ -28,7 +29,9 @@ export function createPermissions({ connection, origin, rules, localNetwork }: P
     });
 
   async function ask(): Promise<void> {
-    if (await rules.localNetwork()) await grant(true);
+    if (!(await rules.localNetwork())) return;
+    await grant(true);
+    isAllowed = true;
   }
 
   return {
@@ -36,7 +39,8 @@ export function createPermissions({ connection, origin, rules, localNetwork }: P
     /** A blocked connection shows in the log only. The page dials again, and then it works. */
     watch: ({ session }: Page) =>
       session.on('Log.entryAdded', ({ entry }) => {
-        if (!BLOCKED.test(entry.text)) return;
+        // a busy engine tells of some only after the answer
+        if (isAllowed || !BLOCKED.test(entry.text)) return;
         // the page dials several relays at a time: all that are blocked while the question is open share its answer
         if (!asking) asking = ask().finally(() => (asking = undefined));
       }),

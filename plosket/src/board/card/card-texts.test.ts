@@ -1,14 +1,15 @@
 import { describe, expect, test } from 'vitest';
 import type { BoardCommand } from '../../../../lib/board/commands.ts';
 import { openHostedBoard } from '../../../../lib/board/hosted/hosted-board.ts';
-import { systemClock } from '../../../../lib/flow/clock.ts';
+import { createFakeClock } from '../../../../testing/fake-clock.ts';
 import { cardActivityLine } from './activity-line.ts';
 import { entryTimeWords } from './entry-time.ts';
 
 const [ANN, BEN] = ['a'.repeat(64), 'b'.repeat(64)] as const;
 
 describe('what the history of a card says of a change', async () => {
-  const board = openHostedBoard({ self: ANN, clock: systemClock, state: () => new Uint8Array(), push() {} });
+  const clock = createFakeClock();
+  const board = openHostedBoard({ self: ANN, clock, state: () => new Uint8Array(), push() {} });
   const { id = '' } = await board.dispatch({ type: 'createRecord', input: { status: 'todo', title: 'Tea' } });
   const { id: cup = '' } = await board.dispatch({ type: 'checklistAdd', recordId: id, text: 'Cups' });
   const { id: pot = '' } = await board.dispatch({ type: 'checklistAdd', recordId: id, text: 'Pot' });
@@ -44,10 +45,10 @@ describe('what the history of a card says of a change', async () => {
 
   test('leaves out what the same person did last, until something else happens or the day is over', async () => {
     const command = { type: 'updateRecordFields', id, patch: { description: 'Green' } } as const;
-    const lineOf = (author = ANN, nowMs = Date.now()) => cardActivityLine(board.snapshot(), command, author, nowMs);
+    const lineOf = (author = ANN, nowMs = clock.nowMs()) => cardActivityLine(board.snapshot(), command, author, nowMs);
     await board.dispatch(command, lineOf());
     expect(lineOf()).toBeUndefined();
-    const tomorrow = Date.now() + 24 * 60 * 60 * 1000;
+    const tomorrow = clock.nowMs() + 24 * 60 * 60 * 1000;
     for (const news of [lineOf(BEN), lineOf(ANN, tomorrow)]) expect(news?.text).toBe('changed the description');
     await board.dispatch({ type: 'addComment', recordId: id, authorPubkey: ANN, text: 'Better?' });
     expect(lineOf()?.text).toBe('changed the description');

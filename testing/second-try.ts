@@ -1,0 +1,13 @@
+import { rm } from 'node:fs/promises';
+import { beforeEach } from 'vitest';
+import { startedPrograms } from './started-programs.ts';
+
+/** The second try finds nothing that the first one has left: a person with the same profile would be in the middle of it. */
+beforeEach(async ({ task }) => {
+  const earlier = startedPrograms.splice(0);
+  if (!task.result?.retryCount) return;
+  await Promise.all(earlier.map(({ kill }) => kill()));
+  for (const { newProfile } of earlier) {
+    if (newProfile) await rm(newProfile, { recursive: true, force: true, maxRetries: 5 });
+  }
+});
