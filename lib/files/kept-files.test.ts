@@ -65,12 +65,27 @@ test('a member who names the photo of another in a message of their own can take
   expect(await room.get('photo')).toBeNull();
 });
 
+test('a photo that a member has opened in messages of two others stays until both have taken it back', async () => {
+  const room = createDevice().start().of('room');
+  for (const order of [
+    ['mallory', 'ann'],
+    ['ann', 'mallory'],
+  ] as const) {
+    await room.keep('photo', new Blob(['photo']), 'mallory');
+    await room.get('photo', 'ann');
+    await room.forget('photo', order[0]);
+    expect((await room.get('photo', order[1]))?.size).toBe(5);
+    await room.forget('photo', order[1]);
+    expect(await room.get('photo')).toBeNull();
+  }
+});
+
 test('copies stay far below the twentieth of a disk at which a full one can cost the person their keys', async () => {
   const disk = 10_000;
   const room = createDevice(disk, false).start().of('room');
   const photos = Array.from({ length: 100 }, (_, index) => `photo ${index}`);
   for (const photo of photos) await room.keep(photo, new Blob([photo.padEnd(10)]));
-  const kept = await Promise.all(photos.map(room.get));
+  const kept = await Promise.all(photos.map((photo) => room.get(photo)));
   const total = kept.reduce((sum, file) => sum + (file?.size ?? 0), 0);
   expect(total).toBeGreaterThan(disk / 50);
   // messages, boards and what is on its way need space as well

@@ -8,14 +8,14 @@ import { removeSpareDatabase, SpareDatabaseBusyError, spareConnection } from '..
  * opened for some days.
  */
 export type KeptFiles = {
-  /** Null for a file that is not here. Never rejects. */
-  get(hash: string): Promise<Blob | null>;
-  /**
-   * The files that were not opened for the longest time make room for it. Never rejects: the file lies on its server, too. `sender` is the one
-   * who may have it forgotten.
-   */
+  /** Null for a file that is not here. Never rejects. `sender` is the member in whose message the person opens it. */
+  get(hash: string, sender?: string): Promise<Blob | null>;
+  /** The files that were not opened for the longest time make room for it. Never rejects: the file lies on its server, too. */
   keep(hash: string, envelope: Blob, sender?: string): Promise<void>;
-  /** Does nothing when the file came from another sender: any member can name it in a message of their own, and take that back. */
+  /**
+   * The sender has taken the file back. It stays when the person has opened it in a message of another member, too: any member can name it in
+   * a message of their own, and take that back.
+   */
   forget(hash: string, sender?: string): Promise<void>;
 };
 
@@ -39,7 +39,12 @@ interface Schema extends DBSchema {
   openings: { key: string[]; value: Opening };
 }
 
-type Opening = { readonly size: number; readonly openedAt: number; readonly sender?: string | undefined };
+type Opening = {
+  readonly size: number;
+  readonly openedAt: number;
+  /** The members in whose messages the person has opened the file: one, or a list. */
+  readonly sender?: string | readonly (string | undefined)[] | undefined;
+};
 
 const STORES = ['envelopes', 'openings'] as const;
 
@@ -107,21 +112,24 @@ export function createKeptFileStore({ clock, databaseName, ...needs }: KeptFileN
       }),
     );
 
-  async function noteOpening(key: string[]): Promise<void> {
+  async function noteOpening(key: string[], sender?: string): Promise<void> {
     const { turn, openings } = await begin();
     const known = await openings.get(key);
-    await Promise.all([known && openings.put({ ...known, openedAt: clock.nowMs() }, key), turn.done]);
+    const senders = sendersOf(known);
+    if (sender !== undefined) senders.add(sender);
+    const opening = known && { ...known, openedAt: clock.nowMs(), sender: [...senders] };
+    await Promise.all([opening && openings.put(opening, key), turn.done]);
   }
 
   return {
     of: (...place) => ({
-      async get(hash) {
+      async get(hash, sender) {
         const key = [...place, hash];
         try {
           const { store, done } = (await connect()).transaction('envelopes');
           const [envelope] = await Promise.all([store.get(key), done]);
           // a full disk still gives what it has
-          if (envelope) noteOpening(key).catch(() => {});
+          if (envelope) noteOpening(key, sender).catch(() => {});
           return envelope ?? null;
         } catch (error) {
           console.warn('The copy of a file could not be read:', error);
@@ -136,8 +144,14 @@ export function createKeptFileStore({ clock, databaseName, ...needs }: KeptFileN
         remove(async () => {
           const key = [...place, hash];
           const { turn, envelopes, openings } = await begin();
-          const isSenders = (await openings.get(key))?.sender === sender;
-          await Promise.all([isSenders && envelopes.delete(key), isSenders && openings.delete(key), turn.done]);
+          const known = await openings.get(key);
+          const senders = sendersOf(known);
+          const changes: Promise<unknown>[] = [turn.done];
+          if (known && senders.delete(sender)) {
+            if (senders.size > 0) changes.push(openings.put({ ...known, sender: [...senders] }, key));
+            else changes.push(envelopes.delete(key), openings.delete(key));
+          }
+          await Promise.all(changes);
         }),
     }),
     forget: (...place) =>
@@ -148,3 +162,5 @@ export function createKeptFileStore({ clock, databaseName, ...needs }: KeptFileN
       }),
   };
 }
+
+const sendersOf = (known: Opening | undefined): Set<string | undefined> => new Set(known ? [known.sender].flat() : []);

@@ -1,3 +1,4 @@
+import { type Clock, pause } from '../flow/clock.ts';
 import type { NostrEvent } from '../nostr/event.ts';
 import type { Transport } from '../nostr/transport.ts';
 import { type EpochAskerOptions, requestRoomEpoch } from '../room/epochs/epoch-asker.ts';
@@ -49,17 +50,19 @@ export type EpochExchange = {
 };
 
 const ANSWER_MS = 20_000;
+/** One relay may show the latest rekey before another one shows those that lead to it. */
+const LATE_REKEY_MS = 10_000;
 
 const refuse = () => Promise.reject(new Error('epoch catch-up is unavailable for this session'));
 
 /** For rooms in which keys are handed out by hand. */
-export const NO_EXCHANGE: EpochExchange = {
-  ask: refuse,
+export const createNoExchange = (clock: Clock): EpochExchange => ({
+  ask: () => pause(clock, LATE_REKEY_MS).then(refuse),
   async askForNewer() {},
   askFresh: refuse,
   serve() {},
   close() {},
-};
+});
 
 export function createEpochExchange(context: SessionContext, needs: EpochExchangeNeeds): EpochExchange {
   const { clock, random, roomId } = context;

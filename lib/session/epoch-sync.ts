@@ -176,6 +176,8 @@ export function createEpochSync(
       const notice = readLate(event, held);
       if (notice?.commit !== epochCommitment(roomId, epoch, held.secret)) continue;
       membership.remove([...(notice.removedBefore ?? []), ...notice.removed]);
+      // members could not repeat what was lost, and would only fall silent
+      if (device.authoritySk && state.at(epoch - 1).length > 0) rivals.branched(event);
       state.recognise(held, event, null, nowSeconds(clock));
       ledger.open({ epoch, event, notice }, false);
     }

@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { createBadLine } from '../../testing/bad-line.ts';
 import { createMemoryArchive } from '../../testing/memory-archive.ts';
 import { nowSeconds } from '../flow/clock.ts';
-import type { NostrEvent } from '../nostr/event.ts';
+import { type NostrEvent, tagValue } from '../nostr/event.ts';
 import type { Transport } from '../nostr/transport.ts';
 import { localIdentity } from '../room/credentials/local-identity.ts';
 import { createMember } from '../room/epochs/epochs-fixture.ts';
@@ -261,6 +261,30 @@ test('where keys are handed out by hand, a device that missed one asks for nothi
   await cat.comes();
   await world.clock.pass(60_000);
   for (const person of [ben, cat]) expect(person.reads()).toEqual([]);
+});
+
+test('where keys are handed out by hand, no member has to ask again because a relay shows two changes in the wrong order', async () => {
+  const world = createWorld();
+  const { clock, relay } = world;
+  const line = relay.connect();
+  const subscribe: Transport['subscribe'] = (filters, onEvent, ...rest) => {
+    const isLate = (event: NostrEvent) => isRekey(event) && tagValue(event, 'epoch') === '1';
+    const hear: typeof onEvent = (...heard) => {
+      if (isLate(heard[0])) clock.later(() => onEvent(...heard), 3000);
+      else onEvent(...heard);
+    };
+    return line.subscribe(filters, hear, ...rest);
+  };
+  const ann = createPerson(world, 'Ann', { room: { authoritySk, keysByHand: true } });
+  const ben = createPerson(world, 'Ben', {
+    room: { keysByHand: true },
+    device: { transport: { ...line, subscribe } },
+  });
+  for (const person of [ann, ben]) await person.comes();
+  for (const removed of [somebody, 'cc'.repeat(32)]) await ann.here().rekey({ removed: [removed] });
+  await clock.pass(60_000);
+  expect(ben.epoch).toBe(2);
+  expect(ben.told.waiting).not.toHaveBeenCalled();
 });
 
 test('a device that has to be confirmed first sends nothing before that, and learns why it was refused', async () => {

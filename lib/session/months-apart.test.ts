@@ -1,9 +1,10 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { createMemoryArchive } from '../../testing/memory-archive.ts';
 import { nowSeconds } from '../flow/clock.ts';
-import { generateDeviceKeys } from '../room/credentials/local-identity.ts';
+import { generateDeviceKeys, localIdentity } from '../room/credentials/local-identity.ts';
 import { hostMemberEpochs } from '../room/epochs/member-epoch-host.ts';
 import { encodeRekeyEvent } from '../room/epochs/rekey-writer.ts';
+import { KINDS } from '../room/kinds.ts';
 import { deriveEpoch, deriveRoom } from '../room/room-keys.ts';
 import { createIntruder } from './intruder-fixture.ts';
 import { createPerson, type Person } from './person-fixture.ts';
@@ -118,6 +119,44 @@ test('a member who comes back to a large room after many removals gives the key 
   await dan.comes();
   await clock.pass(30_000);
   expect([ben.epoch, dan.epoch]).toEqual([20, 1]);
+});
+
+test('a keeper who removed a person while relays showed no newer key does so again, though they have lost all changes', async () => {
+  const world = createWorld();
+  const { clock, relay } = world;
+  const identity = localIdentity(generateDeviceKeys().secretKey);
+  const line = relay.connect();
+  let hidesChanges = false;
+  const subscribe: typeof line.subscribe = (filters, onEvent, ...rest) => {
+    const hear: typeof onEvent = (...heard) => {
+      if (!hidesChanges || heard[0].kind !== KINDS.ROOM_REKEY) onEvent(...heard);
+    };
+    return line.subscribe(filters, hear, ...rest);
+  };
+  const person = (name: string, changes = {}, transport = relay.connect()) =>
+    createPerson(world, name, { device: { archive: createMemoryArchive(), transport }, ...changes });
+  const keeper = { room: { authoritySk }, person: { identity } };
+  const [laptop, phone] = [person('Ann', keeper), person('Ann', keeper, { ...line, subscribe })];
+  const [ben, cem] = [person('Ben'), person('Cem')];
+  const [dot, eve, fay] = ['d', 'e', 'f'].map((name) => name.repeat(64)) as [string, string, string];
+  for (const each of [laptop, phone, ben, cem]) await each.comes();
+  await phone.goes();
+  for (const gone of [dot, eve, fay]) await laptop.here().rekey({ removed: [gone] });
+  await clock.pass(1000);
+  for (const each of [laptop, ben, cem]) await each.goes();
+  hidesChanges = true;
+  await phone.comes();
+  // the others know only of the second one
+  for (const gone of [cem.pubkey, dot]) await phone.here().rekey({ removed: [gone] });
+  await phone.goes();
+  hidesChanges = false;
+  await clock.sleep(40 * DAY_MS);
+  relay.forget();
+
+  for (const each of [ben, phone, cem]) await each.comes();
+  await clock.pass(30_000);
+  await ben.says('Without Cem');
+  expect([phone, cem].map((each) => each.reads().includes('Ben: Without Cem'))).toEqual([true, false]);
 });
 
 test('a removed member cannot make a newcomer write under a key that her removal had replaced', async () => {

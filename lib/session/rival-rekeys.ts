@@ -26,6 +26,11 @@ export type RivalRekeys = {
   /** This device is about to publish a rekey. Its list of members may be too long to send. */
   made(rekey: NostrEvent): void;
   isOwn(rekey: ReadRekey): boolean;
+  /**
+   * This rekey ended another key than the one that this device has of that number. The rekeys that led to the other key may be gone from all
+   * relays.
+   */
+  branched(rekey: NostrEvent): void;
   /** The authority has given this device a key, and a list of members. */
   given(grant: Grant): void;
   /** Updates the members. Call this whenever rekeys were read. */
@@ -44,6 +49,8 @@ export function createRivalRekeys(
   /** By the ids of this device's own rekeys. */
   const ownLists = new Map<string, readonly string[]>();
   const grants = new Map<HeldEpoch, Grant>();
+  /** The ids of rekeys that ended another key than this device had. */
+  const branches = new Set<string>();
 
   const listOf = ({ event, notice }: ReadRekey) => notice.members ?? ownLists.get(event.id);
 
@@ -54,7 +61,13 @@ export function createRivalRekeys(
     return !held || held.rekey?.id === event.id || (!held.rekey && !notice.commit);
   }
 
-  const rekeysUntil = (epoch: number) => ledger.read().filter((rekey) => rekey.epoch <= epoch && counts(rekey));
+  /** Other devices may know nothing of the rekeys before the last branch, except for what its own rekey repeats. */
+  function rekeysUntil(epoch: number): readonly ReadRekey[] {
+    const counting = ledger.read().filter(counts);
+    const from = counting.findLast(({ event }) => branches.has(event.id))?.epoch ?? 0;
+    return counting.filter((rekey) => rekey.epoch >= from && rekey.epoch <= epoch);
+  }
+
   const grantUntil = (epoch: number) =>
     [...grants.values()].findLast(({ key }) => key.epoch <= epoch && state.at(key.epoch)[0] === key);
 
@@ -109,6 +122,7 @@ export function createRivalRekeys(
       ]),
     made: ({ id }) => void ownLists.set(id, nextMembers()),
     isOwn: ({ event }) => ownLists.has(event.id),
+    branched: ({ id }) => void branches.add(id),
     given: (grant) => void grants.set(grant.key, grant),
     settle() {
       const newest = newestList(Number.POSITIVE_INFINITY);

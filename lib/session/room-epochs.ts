@@ -4,7 +4,7 @@ import type { NostrEvent } from '../nostr/event.ts';
 import type { Transport } from '../nostr/transport.ts';
 import { EpochRefusedError, EpochUnreachableError } from '../room/errors.ts';
 import type { CredentialDirectory } from './credential-directory.ts';
-import { createEpochExchange, type EpochExchange, NO_EXCHANGE } from './epoch-exchange.ts';
+import { createEpochExchange, createNoExchange, type EpochExchange } from './epoch-exchange.ts';
 import type { FollowedRoom } from './follow-room.ts';
 import type { RekeyOrder } from './keeper/authority-rekey.ts';
 import { keepRoom } from './keeper/keep-room.ts';
@@ -55,7 +55,7 @@ export function createRoomEpochs(context: SessionContext, needs: RoomEpochsNeeds
 
   const exchange =
     authority === undefined || room.keysByHand
-      ? NO_EXCHANGE
+      ? createNoExchange(clock)
       : createEpochExchange(context, {
           transport,
           room,

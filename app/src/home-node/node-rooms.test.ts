@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { sealChatMessage } from '../../../lib/chat/envelope.ts';
 import { nowSeconds } from '../../../lib/flow/clock.ts';
 import {
@@ -19,6 +19,8 @@ import { createDeviceCredential } from '../../../lib/room/credentials/device-cre
 import { localIdentity } from '../../../lib/room/credentials/local-identity.ts';
 import { encodeRoomLink } from '../../../lib/room/links/room-link.ts';
 import { deriveRoom } from '../../../lib/room/room-keys.ts';
+import { createMemoryStore } from '../../../lib/storage/memory-store.ts';
+import { createEndingProgram } from '../../../testing/ending-program.ts';
 import { expectWarning } from '../../../testing/expect-warning.ts';
 import { privateChatPolicy } from '../invitations/chat-invitation.ts';
 import { createOnNode } from '../joining/create/on-node.ts';
@@ -187,6 +189,27 @@ test('a room that was begun while the node was away decides nothing about the ne
   await ann.makesRoom('Choir', DAY);
   const endsAt = expect.closeTo(T + 2 * DAY, -3);
   expect(listRoomRecords(ann.records)).toEqual([expect.objectContaining({ name: 'Choir', endsAt })]);
+});
+
+test('a room that was begun on a node is its maker’s when they make it again, wherever the program had ended', async () => {
+  const errors = vi.spyOn(console, 'error').mockReturnValue();
+  for (let writes = 0, isListed = false; !isListed; writes++) {
+    const world = await worldWithNode();
+    const device = createMemoryStore();
+    const program = createEndingProgram(device);
+    const before = await world.computer(ANN, program.storage);
+    program.endsAfter(writes);
+    await before.makesRoom('Choir').catch(() => {});
+
+    const after = await world.computer(ANN, device);
+    isListed = listRoomRecords(after.records).length > 0;
+    if (!isListed) await after.makesRoom('Choir');
+    else await after.comesBack();
+    await after.settles();
+    expect(after.phase(), `after ${writes} writes`).toEqual({ at: 'joined' });
+    expect(after.room().session.keepsRoom).toBe(true);
+  }
+  errors.mockRestore();
 });
 
 test('a room ends by no link that another key than its own has signed', async () => {

@@ -4,6 +4,7 @@ import { nowSeconds } from '../../../lib/flow/clock.ts';
 import { nodeWithRoom } from '../../../lib/home-node/home-node-fixture.ts';
 import { RelayPool } from '../../../lib/nostr/relay-pool.ts';
 import { localIdentity } from '../../../lib/room/credentials/local-identity.ts';
+import { createMemoryStore } from '../../../lib/storage/memory-store.ts';
 import { passWhile } from '../../../testing/fake-clock.ts';
 import { createRelayOnClock } from '../../../testing/relay-on-clock.ts';
 import type { Account } from '../account/account-context.ts';
@@ -42,8 +43,8 @@ export async function worldWithNode() {
 
   const passUntil = (work: Promise<unknown>) => passWhile(clock, work);
 
-  /** A computer on which somebody has signed in. */
-  async function computer(byte: number) {
+  /** A computer on which somebody has signed in. It goes on with what `device` keeps. */
+  async function computer(byte: number, device = createMemoryStore()) {
     const signer = localIdentity(new Uint8Array(32).fill(byte));
     const openSocket = publicRelay.openSocket as (url: string) => never;
     let ahead = 0;
@@ -51,7 +52,7 @@ export async function worldWithNode() {
     const relay = { connect: () => new RelayPool([PUBLIC_RELAY], { clock: own, openSocket, random: () => 0.5 }) };
     const blockedPeople = new Set<string>();
     const blocked = { ...nobodyBlocked, has: (pubkey: string) => blockedPeople.has(pubkey) };
-    const window = openWindow({ clock: own, relay }, { persona: signer.pubkey, node: wayToNode, blocked });
+    const window = openWindow({ clock: own, relay }, { device, persona: signer.pubkey, node: wayToNode, blocked });
     const { person, page, stage, records, ways, said } = window;
     await person.account.replace({ pubkey: signer.pubkey, method: 'nsec', signer } as unknown as Account);
     if (signer.pubkey === pairing.owner) saveNodePairing(records, pairing);

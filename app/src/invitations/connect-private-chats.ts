@@ -37,7 +37,7 @@ export function connectPrivateChats(
   const { clock, random, relays, largeRecords, window, linkBase } = page;
   const now = () => nowSeconds(clock);
   const signer = sealingSigner(me, { clock, account, reconnect });
-  const createRoom = createRoomFlow({ store: records, clock, relays, base: linkBase });
+  const createRoom = createRoomFlow({ store: records, clock, relays, participant: () => me, base: linkBase });
 
   const defaults = () => relays.configuration('default').flatMap(({ url, write }) => (write ? [url] : []));
 

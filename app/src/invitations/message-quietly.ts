@@ -43,7 +43,7 @@ export function quietMessages(
   const { participant: me } = session;
   const { records } = person;
   const { clock, relays, linkBase: base } = page;
-  const createRoom = createRoomFlow({ store: records, clock, relays, base });
+  const createRoom = createRoomFlow({ store: records, clock, relays, participant: () => me, base });
 
   const isTheirs = (participant: string) => (saved: SavedRoom) =>
     otherInQuietChat(readLink(saved.link)?.policy, me) === participant;

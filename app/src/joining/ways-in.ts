@@ -156,7 +156,7 @@ export function createWaysIn(
   // their signer may have been away
   person.onClose(person.account.onChange(() => stage.shown && void comeBack(stage.shown)));
   const stunServers = () => readStunOverride(page.store, NEW_ROOM_STUN_RECORD);
-  const createRoom = createRoomFlow({ store, clock, relays, base: linkBase, stunServers });
+  const createRoom = createRoomFlow({ store, clock, relays, participant, base: linkBase, stunServers });
 
   return {
     open: (link, title = roomTitle(readLink(link) ?? {}), isWanted = false) => void open(link, title, isWanted),

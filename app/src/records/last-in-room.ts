@@ -55,10 +55,10 @@ export const NOT_ENTERED = {
 export function readingOfNext(store: PersonStore, room: SavedRoom, next: string): Partial<SavedRoom> {
   const { roomId, joinedAs: last, readAt, readIds, late } = room;
   if (last === undefined || last === next) return {};
-  // who has signed in, or stays unknown now, is the same person
-  if (guestBefore(store, roomId, next) === last || guestBefore(store, roomId, last) === next) return {};
-  const { [next]: own = NOTHING_READ, ...others } = room.readBy ?? {};
+  const { [next]: own = room.readApart ? NOTHING_READ : room, ...others } = room.readBy ?? {};
   const readBy = { ...others, [last]: { readAt, readIds, late } };
+  // who has signed in, or stays unknown now, is the same person, as far as is known: another guest may come back
+  if (guestBefore(store, roomId, next) === last || guestBefore(store, roomId, last) === next) return { readBy };
   return {
     readAt: own.readAt,
     readIds: own.readIds,

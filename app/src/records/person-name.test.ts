@@ -1,8 +1,9 @@
 import { expect, test } from 'vitest';
 import { publicKeyOf } from '../../../lib/crypto/nostr-keys.ts';
 import { createMemoryStore } from '../../../lib/storage/memory-store.ts';
+import { createEndingProgram } from '../../../testing/ending-program.ts';
 import { guestBefore, participantKey } from './participant-key.ts';
-import { lendName, personName, savePersonName, takeGuestName } from './person-name.ts';
+import { leaveName, lendName, noteGuest, personName, savePersonName, takeGuestName } from './person-name.ts';
 import { createSharedStore } from './stores.ts';
 
 const ADA = 'a1'.repeat(32);
@@ -48,3 +49,27 @@ test('what a guest has said is no longer that of the next account, once the gues
   savePersonName(store, null, 'Gus');
   expect(guestBefore(store, ROOM, EVE)).toBe(guest);
 });
+
+test.each([0, 1, 2, 3])(
+  'an account stays the guest who it was when the program ends after %i writes of its sign-out',
+  (writes) => {
+    for (const hasName of [true, false]) {
+      const device = createMemoryStore();
+      const store = createSharedStore(device);
+      const guest = publicKeyOf(participantKey(store, null, 0));
+      if (hasName) savePersonName(store, ADA, 'Ada');
+      const ending = createEndingProgram(device);
+      ending.endsAfter(writes);
+      try {
+        leaveName(createSharedStore(ending.storage), ADA);
+      } catch (error) {
+        expect(error).toEqual(new Error('The program has ended.'));
+      }
+      expect(guestBefore(store, ROOM, ADA)).toBe(guest);
+      // she signs out once more
+      leaveName(store, ADA);
+      noteGuest(store);
+      expect(guestBefore(store, ROOM, ADA)).toBeNull();
+    }
+  },
+);

@@ -104,10 +104,9 @@ export function parkOlderName(store: PersonStore, account: string): void {
 export const leaveName = (store: PersonStore, account: string): void =>
   unlessFull(() => {
     parkOlderName(store, account);
-    const wasGuest = mayHaveBeenGuest(store, account);
+    // until the next guest comes; first, since the program may end in between, and the account is here then at the next start
+    if (mayHaveBeenGuest(store, account)) store.set(TAKEN_BY, account);
     writeRecord(store, ACCOUNT + account, { name: null, at: 0, ...saidBy(store, account), hasLeft: true });
-    // until the next guest comes
-    if (wasGuest) store.set(TAKEN_BY, account);
   });
 
 /** A guest goes into a room while no account is here. They are not the one who has signed in before, and out again. */

@@ -70,11 +70,12 @@ export function roomOwnerKey(
   return key && isKeyOf(key, authority) ? key : null;
 }
 
-/** Whether another person who uses this store keeps the room by their account. */
-export const isOwnedByOther = (store: PersonStore, roomId: string, account: string): boolean =>
+/** The accounts on this device that have the key of the room's keeper. */
+export const accountsWithKey = (store: PersonStore, roomId: string): readonly string[] =>
   store
     .keys()
-    .some((name) => name.startsWith(OWNER) && name.endsWith(`.${roomId}`) && name !== nameOf(roomId, account));
+    .filter((name) => name.startsWith(OWNER) && name.endsWith(`.${roomId}`))
+    .map((name) => name.slice(OWNER.length, -1 - roomId.length));
 
 function ownerOf(key: string, members: readonly string[], removed: readonly string[]): RoomOwnerRecord {
   const out = new Set(removed);

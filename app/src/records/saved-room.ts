@@ -29,6 +29,13 @@ type OptionalFields = {
   late: readonly LateMessage[];
   /** How far others have read who were in the room from this computer before, by the key as which they were there. */
   readBy: Readonly<Record<string, ReadUpTo>>;
+  /** Who is missing there has read nothing here. In rooms of earlier versions, all people here have read equally far. */
+  readApart: true;
+  /**
+   * As whom the room was made on this device, and the account by which that guest has signed in since: of all who use this device, they
+   * alone keep the room. Earlier versions have not noted it.
+   */
+  madeBy: readonly string[];
   /** Whether the room stays in the list. */
   keep: boolean;
   endedAt: Seconds;
@@ -76,6 +83,8 @@ const OPTIONAL: { readonly [Field in keyof OptionalFields]: (value: unknown) => 
   readHereAt: (value) => (isFiniteNumber(value) ? value : null),
   late: readLateMessages,
   readBy: readMarksOfOthers,
+  readApart: (value) => value === true || null,
+  madeBy: (value) => (Array.isArray(value) && value.every(isHexKey) ? value : null),
   keep: (value) => (typeof value === 'boolean' ? value : null),
   endedAt: (value) => (isFiniteNumber(value) ? value : null),
   endsAt: (value) => (isPositiveInteger(value) ? value : null),

@@ -18,7 +18,7 @@ import {
 } from './kept-admissions.ts';
 import { keepRoomName } from './kept-appearance.ts';
 import { personInMemory } from './records-fixture.ts';
-import { listRoomRecords, loadSavedRoom, nextEnd } from './saved-room.ts';
+import { listRoomRecords, loadSavedRoom, nextEnd, writeSavedRoom } from './saved-room.ts';
 import {
   clearRoomJoin,
   endSavedRoom,
@@ -35,7 +35,7 @@ const T = 1_767_225_600;
 const SECRET = new Uint8Array(32).fill(7);
 const { roomId } = deriveRoom(SECRET);
 const KEY = `quendle.room.${roomId}`;
-const [ANN, BEN] = ['a1'.repeat(32), 'b2'.repeat(32)];
+const [ANN, BEN, EVE] = ['a1'.repeat(32), 'b2'.repeat(32), 'e3'.repeat(32)] as [string, string, string];
 
 const { invitation, inviterSk } = createRoomInvitation(true);
 const common = { relays: ['wss://relay.example/'], iceUrls: [], name: 'Saturday workshop' };
@@ -117,6 +117,23 @@ test('the read mark only moves on, and gathers the messages of its own second', 
   expect(readIds()).toEqual(['a', 'b', 'c']);
   markRoomRead(store, roomId, T + 1, ['d']);
   expect(readIds()).toEqual(['d']);
+});
+
+test('in a room of an earlier version, all who use the computer go on where it has them, and in a new one each by themselves', () => {
+  const reads = () =>
+    [ANN, BEN, EVE].map((person) => {
+      markRoomJoined(store, roomId, T, person);
+      return loadSavedRoom(store, roomId)?.readAt;
+    });
+  open();
+  markRoomJoined(store, roomId, T, BEN);
+  markRoomRead(store, roomId, T);
+  expect(reads()).toEqual([0, T, 0]);
+
+  writeSavedRoom(store, { roomId, link: groupLink, openedAt: T, readAt: T, readIds: [], joinedAs: BEN });
+  // it is opened again now
+  open();
+  expect(reads()).toEqual([T, T, T]);
 });
 
 test('the reading place belongs to the person who is in the room', () => {

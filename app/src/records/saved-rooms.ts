@@ -6,6 +6,7 @@ import { dropKeptAdmission, forgetRoomInvitations, keepSecretOfEnded } from './k
 import { nameByPeople } from './kept-appearance.ts';
 import { NOT_ENTERED, readingOfNext } from './last-in-room.ts';
 import { joinLate, keepNewest, type LateMessage } from './late-messages.ts';
+import { makersWith } from './room-maker.ts';
 import { forgetRoomRecords } from './room-records.ts';
 import { retireRotatedRoom } from './rotated-rooms.ts';
 import { loadSavedRoom, MAX_READ_IDS, type ReadingPlace, type SavedRoom, writeSavedRoom } from './saved-room.ts';
@@ -24,6 +25,8 @@ export type OpenedRoom = {
   readonly destruct?: boolean;
   readonly startsAt?: number;
   readonly invited?: true;
+  /** As whom the person makes the room now. */
+  readonly madeBy?: readonly [string];
 };
 
 /** Puts a room in the list, or opens it there again. Throws on a link that cannot be opened again. */
@@ -49,6 +52,7 @@ export function rememberRoom(store: PersonStore, opened: OpenedRoom): SavedRoom 
     openedAt,
     readAt: old?.readAt ?? 0,
     readIds: old?.readIds ?? [],
+    readApart: old ? old.readApart : true,
     name: nameByPeople(store, roomId) ?? sanitiseDisplayName(opened.name) ?? nameBefore,
     chatLabel: chatLabel === undefined ? old?.chatLabel : (sanitiseDisplayName(chatLabel) ?? undefined),
     keep: old?.keep ?? (opensAlways(link) || undefined),
@@ -59,6 +63,7 @@ export function rememberRoom(store: PersonStore, opened: OpenedRoom): SavedRoom 
     hadNoKeeper,
     startsAt: old?.startsAt ?? startsAt,
     invited: opened.invited,
+    madeBy: opened.madeBy ?? old?.madeBy,
   };
   writeSavedRoom(store, room);
   endForgetting(store, roomId);
@@ -116,7 +121,7 @@ export function markRoomJoined(store: PersonStore, roomId: string, at: number, a
   const readingPlace = room.joinedAs === account ? room.readingPlace : undefined;
   const reading = readingOfNext(store, room, account);
   const entered = { joinedAt: at, connectedAt: at, joinedAs: account, left: undefined, readingPlace };
-  writeSavedRoom(store, { ...room, ...entered, ...reading });
+  writeSavedRoom(store, { ...room, ...entered, ...reading, madeBy: makersWith(store, room, account) });
   return true;
 }
 

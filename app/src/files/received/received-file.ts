@@ -132,7 +132,7 @@ export function createReceivedFile(
 
   async function fetchIt(signal: AbortSignal) {
     const { sha256, key } = attachment;
-    const copy = await kept.get(sha256);
+    const copy = await kept.get(sha256, participant);
     // the server may still have a file whose copy is damaged
     const opened = copy && (await openEnvelopeBlob(copy, key, { signal }).catch(() => null));
     signal.throwIfAborted();

@@ -47,7 +47,13 @@ function setUp() {
     return {
       store,
       relays,
-      create: createRoomFlow({ store, clock, relays: connected, base: 'https://rooms.example/j/' }),
+      create: createRoomFlow({
+        store,
+        clock,
+        relays: connected,
+        participant: () => 'a'.repeat(64),
+        base: 'https://rooms.example/j/',
+      }),
       load: (link: string) => runAttempt({ current: () => true }, (attempt) => loadLink(attempt, { link, show() {} })),
     };
   };

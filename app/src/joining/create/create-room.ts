@@ -21,6 +21,8 @@ export type CreateRoomNeeds = {
   readonly relays: Pick<RelayConnections, 'choices'> & {
     pool(scope: RelayScope, hints: readonly string[]): Transport;
   };
+  /** As whom the person makes rooms. */
+  participant(): string;
   /** What stands before the "#" of a link. */
   readonly base: string;
   /** The servers that tell its calls where devices are. Without any, each device uses its own. */
@@ -45,7 +47,9 @@ export type CreatedRoom = { readonly access: RoomAccess; readonly link: string }
  * Makes a room. Its link works also while none of its members is online, unless its maker wants to be asked. Until its
  * invitation is out, nothing shows the room; when that fails or is called off, nothing of it stays on this device.
  */
-export function createRoomFlow({ store, clock, relays, base, stunServers = () => [] }: CreateRoomNeeds) {
+export function createRoomFlow(needs: CreateRoomNeeds) {
+  const { store, clock, relays, participant, base, stunServers = () => [] } = needs;
+
   return async (
     { name, asks, lifetime, destruct = false, chat }: NewRoom,
     signal?: AbortSignal,
@@ -92,7 +96,8 @@ export function createRoomFlow({ store, clock, relays, base, stunServers = () =>
       signal?.throwIfAborted();
       relays.choices.inheritDefaults(scope);
       relays.choices.setRoomRelays(roomId, { fixed: shared, signed: true });
-      rememberRoom(store, { roomId, link, name, openedAt: now, startsAt: now, endsAt, destruct });
+      const madeBy = [participant()] as const;
+      rememberRoom(store, { roomId, link, name, openedAt: now, startsAt: now, endsAt, destruct, madeBy });
       setRoomKept(store, roomId, true);
       return { access, link };
     } catch (error) {

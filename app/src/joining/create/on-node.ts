@@ -18,6 +18,7 @@ import { readNodePairing } from '../../records/node-pairing.ts';
 import { listNodeRooms, type NodeRoomRecord, nodeDeviceKey, saveNodeRoom } from '../../records/node-rooms.ts';
 import { saveRoomOwnerRecord } from '../../records/room-owner.ts';
 import { rememberRoom, setRoomKept } from '../../records/saved-rooms.ts';
+import type { PersonStore } from '../../records/stores.ts';
 import { accessToNode } from '../link/load-node-link.ts';
 import type { CreatedRoom, NewRoom } from './create-room.ts';
 
@@ -49,7 +50,9 @@ export async function createOnNode(
     signal.throwIfAborted();
     try {
       const { records, requests, base } = needs;
-      const record = await letSelfIn(needs, unfinished(needs, room) ?? prepare(needs, room));
+      const begun = unfinished(needs, room) ?? prepare(needs, room);
+      keepAsOwner(records, begun, room);
+      const record = await letSelfIn(needs, begun);
       const now = nowSeconds(requests.clock);
       const { node, name } = record;
       const link = shortNodeRoomLink(base, node.event, now);
@@ -125,10 +128,12 @@ function prepare(needs: CreateOnNodeNeeds, { name, lifetime, policy }: RoomOnNod
   };
   // before the node hears of it: no other device has the key
   saveNodeRoom(records, record, now);
-  saveRoomOwnerRecord(records, room, participant, {
-    key: toHex(authoritySk),
-    members: policy?.members ?? [],
-    removed: [],
-  });
   return record;
+}
+
+/** Also for a room that was begun before: the program may have ended at that moment, and its maker would wait at the door of their own room. */
+function keepAsOwner(records: PersonStore, { node, participant, authoritySk }: NodeRoomRecord, { policy }: RoomOnNode) {
+  if (!authoritySk) return;
+  const owner = { key: toHex(authoritySk), members: policy?.members ?? [], removed: [] };
+  saveRoomOwnerRecord(records, node.room, participant, owner);
 }

@@ -4,7 +4,8 @@ import { invitationAuthority } from '../../../../lib/room/invitations/invitation
 import type { RoomLink } from '../../../../lib/room/links/room-link.ts';
 import type { RoomAccess } from '../../open/room-context.ts';
 import { isKeyOf, type OwnInvitation, ownInvitations } from '../../records/kept-admissions.ts';
-import { isOwnedByOther, roomOwnerKey } from '../../records/room-owner.ts';
+import { isMadeBy } from '../../records/room-maker.ts';
+import { roomOwnerKey } from '../../records/room-owner.ts';
 import { loadKnownRoom } from '../../records/saved-room.ts';
 import type { PersonStore } from '../../records/stores.ts';
 
@@ -46,8 +47,8 @@ export function keeperKey(
   { roomId, authority, inviterSk }: Pick<RoomAccess, 'roomId' | 'authority' | 'inviterSk'>,
 ): Uint8Array | null {
   if (authority === null) return null;
-  // this device made the room for another account
-  if (isOwnedByOther(store, roomId, account)) return roomOwnerKey(store, { roomId, authority }, account);
+  const byAccount = roomOwnerKey(store, { roomId, authority }, account);
+  if (byAccount || !isMadeBy(store, roomId, account)) return byAccount;
   if (inviterSk && isKeyOf(inviterSk, authority)) return inviterSk.slice();
-  return madeHere(store, authority)?.inviterSk ?? roomOwnerKey(store, { roomId, authority }, account);
+  return madeHere(store, authority)?.inviterSk ?? null;
 }

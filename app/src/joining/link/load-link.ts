@@ -19,7 +19,7 @@ import {
 import type { RoomAccess } from '../../open/room-context.ts';
 import { KEY_REPLACED } from '../../records/approved-rooms.ts';
 import { guestInChat } from '../../records/participant-key.ts';
-import { hasRotatedRoom } from '../../records/rotated-rooms.ts';
+import { hasRotatedRoom, readRotatedRoomAccess } from '../../records/rotated-rooms.ts';
 import { listRoomRecords, loadKnownRoom } from '../../records/saved-room.ts';
 import { rememberRoom } from '../../records/saved-rooms.ts';
 import type { PersonStore } from '../../records/stores.ts';
@@ -138,6 +138,15 @@ export function createLoadLink(needs: LoadLinkNeeds) {
     return needs.known(listed) ? saved.link : null;
   }
 
+  /**
+   * The program may have ended before the list had the link to the room's new key. Without it, the owner could not come back: no other
+   * person has that link yet.
+   */
+  function linkToNewKey(roomId: string, address: string): string | null {
+    if (loadKnownRoom(store, roomId)?.link !== address) return null;
+    return readRotatedRoomAccess(store, roomId, needs.participant())?.link ?? null;
+  }
+
   /** Whoever has the link could read along without being there. */
   function isForOthers(roomId: string, { policy }: RoomLink, pairing: Pairing | null): boolean {
     // links of older versions don't say whose device they add
@@ -155,7 +164,11 @@ export function createLoadLink(needs: LoadLinkNeeds) {
     const admission = await admissionOf(attempt, link, room);
     const { roomSecret, ends, inviterSk, asked = false, approved: approval, relays } = admission;
     const { roomId } = deriveRoom(roomSecret);
-    if (!approval && hasRotatedRoom(store, roomId)) throw new UselessLinkError(KEY_REPLACED);
+    if (!approval && hasRotatedRoom(store, roomId)) {
+      const present = linkToNewKey(roomId, address);
+      if (present === null) throw new UselessLinkError(KEY_REPLACED);
+      return load(attempt, { link: present, show: room.show });
+    }
     if (!approval && namesFalseKeeper(store, roomId, link.authority)) throw new UselessLinkError(FALSE_KEEPER);
     if (link.policy?.members && isListedAsAnother(store, roomId, address)) throw new UselessLinkError(OTHER_ROOM);
     requireSamePeople(roomId, link);

@@ -126,14 +126,17 @@ test('the list shows the words of a private chat to the one who is in it, and to
   expect(seen).toEqual(['', '', 'Ben']);
 });
 
-test('each person at a shared computer finds new what they themselves have not read', async () => {
-  const { sitsDown, enters, benSays, list } = await start();
-  const unread: unknown[] = [];
-  for (const name of ['Ann', 'Eve', 'Gus', 'Ann', 'Eve', 'Gus'] as const) {
-    await sitsDown(name);
-    unread.push((await list()).unread);
-    await enters(name);
-    await benSays(`Good night, ${name}`);
-  }
-  expect(unread.slice(3)).toEqual([3, 3, 3]);
-});
+test.each<[readonly Name[]]>([[['Ann', 'Eve', 'Gus']], [['Gus', 'Ann', 'Eve']]])(
+  'each of %j at a shared computer finds new what they themselves have not read',
+  async (people) => {
+    const { sitsDown, enters, benSays, list } = await start();
+    const unread: unknown[] = [];
+    for (const name of [...people, ...people]) {
+      await sitsDown(name);
+      unread.push((await list()).unread);
+      await enters(name);
+      await benSays(`Good night, ${name}`);
+    }
+    expect(unread.slice(3)).toEqual([3, 3, 3]);
+  },
+);

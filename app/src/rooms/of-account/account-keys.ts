@@ -7,8 +7,8 @@ import { takeNewerNode } from '../../home-node/move/newer-node.ts';
 import { invitationOwner, isKeyOf, keepAdmission, keptAdmission } from '../../records/kept-admissions.ts';
 import { adoptNodeRoom, readNodeRoom, wipeNodeRoom } from '../../records/node-rooms.ts';
 import { unlessSealed } from '../../records/records.ts';
+import { isMadeBy } from '../../records/room-maker.ts';
 import {
-  isOwnedByOther,
   mergeRoomOwnerRecord,
   type RoomOwnerRecord,
   readRoomOwnerRecord,
@@ -97,7 +97,7 @@ export function createAccountKeys({ records, pubkey, clock }: AccountKeysNeeds):
   /** The keeper's record, if the link was made on this device. */
   function ownerByLink(invitation: RoomInvitation, roomId: string): RoomOwnerRecord | null {
     const made = invitationOwner(records, invitation);
-    if (!made || isOwnedByOther(records, roomId, pubkey)) return null;
+    if (!made || !isMadeBy(records, roomId, pubkey)) return null;
     return { key: toHex(made.inviterSk), members: [], removed: [] };
   }
 }
