@@ -133,7 +133,7 @@ test('a window that hangs keeps the others neither from their files nor from spa
   expect((await room.get('tea'))?.size).toBe(3);
 });
 
-test('a file that is taken back takes no other with it when the database only opens late', async () => {
+test('a file that is taken back while the database opens late goes as soon as it can, and takes no other with it', async () => {
   const storage = { estimate: async () => ({ quota: 1000 }), persisted: async () => true };
   const start = () => createKeptFileStore({ clock: createFakeClock(), storage }).of('room');
   const before = start();
@@ -149,7 +149,8 @@ test('a file that is taken back takes no other with it when the database only op
     opening.mockRestore();
   });
   const later = start();
-  await later.forget('tea', 'ann');
+  // a caller who notes that it is gone would be wrong if the program ended now
+  await expect(later.forget('tea', 'ann')).rejects.toThrow('does not open yet');
   await expect.poll(() => later.get('tea')).toBeNull();
   expect((await later.get('garden'))?.size).toBe(6);
 });

@@ -22,7 +22,10 @@ export type KeptFiles = {
 export type KeptFileStore = {
   /** `place` is a room, or a person and one of their boards. */
   of(...place: readonly string[]): KeptFiles;
-  /** Removes all files of a place. For a person, these are the files of all their boards. */
+  /**
+   * Removes all files of a place. For a person, these are the files of all their boards. Rejects while the database does not open: they go
+   * once it does, unless the program ends before that.
+   */
   forget(...place: readonly string[]): Promise<void>;
 };
 
@@ -106,9 +109,10 @@ export function createKeptFileStore({ clock, databaseName, ...needs }: KeptFileN
     inTurn(() =>
       work().catch((error) => {
         if (!(error instanceof SpareDatabaseBusyError)) return removeSpareDatabase();
-        // nothing says that the disk is full, so the other files stay, and the caller does not wait
+        // nothing says that the disk is full, so the other files stay, and the caller does not wait, but hears that nothing is gone yet
         const again = () => remove(work);
         error.opening.then(again, again).catch((reason) => console.warn('Copies of files stay:', reason));
+        throw error;
       }),
     );
 

@@ -112,9 +112,9 @@ export function createPageFiles(
 
   function of(room: OpenRoom, storage: RoomStorage | null, holds: UploadHolds): RoomFiles {
     const { say, person, session } = room;
-    const { roomId } = session;
+    const { roomId, device } = session;
     const kept = keptFiles.of(roomId);
-    const waiting = createWaitingFiles({ roomId, records: person.records, holds, storage });
+    const waiting = createWaitingFiles({ roomId, device, records: person.records, holds, storage });
     const receive = receiveFor(room, {
       kept,
       giveBack: giveBackFrom(room, storage),

@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { personInMemory } from '../records/records-fixture.ts';
-import { readUploadRecords, recordUpload } from './upload-records.ts';
+import { keepUploadsApart, readUploadRecords, recordUpload } from './upload-records.ts';
 
 const roomId = 'ab'.repeat(32);
 const KEY = `quendle.uploads.v1.${roomId}`;
@@ -40,4 +40,15 @@ test('an upload that cannot be noted is no failed upload, and leaves a word in t
   };
   recordUpload({ ...personInMemory(), set }, roomId, upload(1));
   expect(warned).toHaveBeenCalledOnce();
+});
+
+test('a full disk lets no upload pass for one of the device’s next key', () => {
+  const store = personInMemory();
+  recordUpload(store, roomId, upload(1));
+  vi.spyOn(console, 'warn').mockReturnValue();
+  const set = () => {
+    throw new Error('full');
+  };
+  keepUploadsApart({ ...store, set }, roomId, new Uint8Array(32).fill(1));
+  expect(readUploadRecords(store, roomId)).toEqual([]);
 });

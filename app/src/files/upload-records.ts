@@ -1,5 +1,7 @@
 import { isHexKey, isRecord } from '../../../lib/check.ts';
+import { publicKeyOf } from '../../../lib/crypto/nostr-keys.ts';
 import { canonicalBlobUrl } from '../../../lib/files/blossom-address.ts';
+import { otherDeviceAccounts } from '../records/device-records.ts';
 import { readRecord, writeRecord } from '../records/records.ts';
 import type { PersonStore } from '../records/stores.ts';
 
@@ -7,13 +9,15 @@ import type { PersonStore } from '../records/stores.ts';
 export type UploadRecord = {
   readonly url: string;
   readonly sha256: string;
-  /** Names the key that may delete it. */
+  /**
+   * The public key of the device that has uploaded it, and alone may delete it. Anything else means the device's present key for the room,
+   * which is noted as `device`.
+   */
   readonly key?: string | undefined;
 };
 
 /** The newest stay. */
 const MOST_UPLOADS = 1000;
-/** This device's own key for the room. */
 const DEVICE_KEY = 'device';
 
 const keyOf = (roomId: string) => `quendle.uploads.v1.${roomId}`;
@@ -22,15 +26,21 @@ const keyOf = (roomId: string) => `quendle.uploads.v1.${roomId}`;
 export const readUploadRecords = (store: PersonStore, roomId: string): readonly UploadRecord[] =>
   readRecord(store, keyOf(roomId), readUploads) ?? [];
 
-/** Never throws: the file is on its server, whether or not that can be noted. */
+/**
+ * Never throws: the file is on its server, whether or not that can be noted. `device` is the public key that has uploaded it; without it,
+ * the present one has.
+ */
 export function recordUpload(
   store: PersonStore,
   roomId: string,
   { url, sha256 }: Pick<UploadRecord, 'url' | 'sha256'>,
+  device?: string,
 ): void {
   try {
+    // another window may have gone in with another account since, and so with another key
+    const key = otherDeviceAccounts(store, roomId).length > 0 ? device : DEVICE_KEY;
     const others = readUploadRecords(store, roomId).filter((other) => other.url !== url || other.sha256 !== sha256);
-    writeRecord(store, keyOf(roomId), [...others, { url, sha256, key: DEVICE_KEY }].slice(-MOST_UPLOADS));
+    writeRecord(store, keyOf(roomId), [...others, { url, sha256, key }].slice(-MOST_UPLOADS));
   } catch (error) {
     console.warn('An upload could not be noted:', error);
   }
@@ -40,7 +50,25 @@ export function recordUpload(
 export const placeOfUpload = ({ url, sha256 }: Pick<UploadRecord, 'url' | 'sha256'>): string | null =>
   URL.canParse(url) ? canonicalBlobUrl(url, sha256, [new URL(url).origin]) : null;
 
-export const forgetUploads = (store: PersonStore, roomId: string): void => store.remove(keyOf(roomId));
+/** What the device has uploaded with its present key for the room, `deviceSk`. */
+export function uploadsOfPresentKey(store: PersonStore, roomId: string, deviceSk: Uint8Array): readonly UploadRecord[] {
+  const device = publicKeyOf(deviceSk);
+  return readUploadRecords(store, roomId).filter(({ key }) => !isHexKey(key) || key === device);
+}
+
+/** To be called before the device gets another key for the room than `deviceSk`. Never throws. */
+export function keepUploadsApart(store: PersonStore, roomId: string, deviceSk: Uint8Array): void {
+  try {
+    const device = publicKeyOf(deviceSk);
+    const uploads = readUploadRecords(store, roomId);
+    const named = uploads.map((upload) => (isHexKey(upload.key) ? upload : { ...upload, key: device }));
+    if (named.length > 0) writeRecord(store, keyOf(roomId), named);
+  } catch (error) {
+    console.warn('Files can no longer be given back to their servers:', error);
+    // a tidy-up would ask for them with the next key, and file servers could tell that both are one device
+    store.remove(keyOf(roomId));
+  }
+}
 
 export const readUploads = (value: unknown): readonly UploadRecord[] | null =>
   Array.isArray(value) ? value.flatMap((upload) => readUpload(upload) ?? []) : null;

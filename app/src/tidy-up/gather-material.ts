@@ -4,7 +4,7 @@ import { type LinkToRoom, parseLink } from '../../../lib/home-node/any-link.ts';
 import { cleanRelayUrls } from '../../../lib/nostr/relay-url.ts';
 import type { RoomInvitation } from '../../../lib/room/invitations/invitation.ts';
 import { deriveEpoch, type EpochKey } from '../../../lib/room/room-keys.ts';
-import { readUploadRecords } from '../files/upload-records.ts';
+import { uploadsOfPresentKey } from '../files/upload-records.ts';
 import { lastDeviceKey } from '../records/device-records.ts';
 import { readRoomEpochRecord } from '../records/epoch-records.ts';
 import { invitationOwner, keptAdmission } from '../records/kept-admissions.ts';
@@ -40,7 +40,7 @@ export function gatherMaterial(
   return {
     roomId,
     visits: deviceSk
-      ? [{ deviceSk, uploads: orNone(() => readUploadRecords(store, roomId), []), isUnwanted: false }]
+      ? [{ deviceSk, uploads: orNone(() => uploadsOfPresentKey(store, roomId, deviceSk), []), isUnwanted: false }]
       : [],
     ...(link ? orNone(() => keysOf(store, room, link, atNode?.secret ?? null, now), NO_KEYS) : NO_KEYS),
     relays: link?.node ? [] : relaysOf(cleanRelayUrls(link?.relays ?? [])),

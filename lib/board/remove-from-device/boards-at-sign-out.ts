@@ -7,9 +7,11 @@ import { BOARDS_DATABASE } from '../store/schema.ts';
 export type BoardsAtSignOut = {
   /** Null for a person who has no boards here. */
   question(person: string): Promise<Choice | null>;
-  /** All of them, with what was never sent, and what agents were handed from there. */
+  /** All of them, with what was never sent, and what agents were handed from there. Rejects when the person has to try again. */
   remove(person: string): Promise<void>;
 };
+
+const FILES_STAY = 'The files on your boards can’t be removed yet, so you’re still signed in. Try again in a moment.';
 
 function signOutQuestion({ unsent, isChanging }: { readonly unsent: number; readonly isChanging: boolean }): Choice {
   const lost = unsent > 0 ? ` ${unsent} changes have not reached a relay.` : '';
@@ -45,9 +47,12 @@ export function createBoardsAtSignOut(clock: Pick<Clock, 'nowMs'>): BoardsAtSign
       return boards > 0 ? signOutQuestion(standing) : null;
     },
     async remove(person) {
+      // first: a person without boards is not asked again when this fails
+      await createKeptFileStore({ clock })
+        .forget(person)
+        .catch((cause) => Promise.reject(new Error(FILES_STAY, { cause })));
       const { database, removeSignedOutBoards } = await open();
       await removeSignedOutBoards({ database, clock, person }).finally(database.close);
-      await createKeptFileStore({ clock }).forget(person);
       const { forgetTasks } = await import('../agents/task-records.ts');
       await forgetTasks(person);
     },

@@ -180,7 +180,10 @@ export function createOpenBoards(needs: OpenBoardsNeeds): OpenBoards {
       // another window may have it open, too
       const steal = ((name, work) => locks.request(name, { steal: true }, work)) as Lock;
       await removeBoardFromDevice({ database, clock, lock: steal }, { boardId, person: person.pubkey });
-      await keptFiles.forget(person.pubkey, boardId);
+      // the board is gone, and with it what opens them
+      await keptFiles
+        .forget(person.pubkey, boardId)
+        .catch((error) => console.warn('boards: copies of files stay:', error));
     },
     onNamed: named.add,
     async goOn(here) {

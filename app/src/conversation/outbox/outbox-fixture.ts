@@ -24,4 +24,4 @@ export const waitingFiles = (
   roomId: string,
   records: PersonStore,
   { holds = createUploadHolds(), storage = null }: Partial<Pick<WaitingFilesNeeds, 'holds' | 'storage'>> = {},
-) => createWaitingFiles({ roomId, records, holds, storage });
+) => createWaitingFiles({ roomId, device: 'd'.repeat(64), records, holds, storage });

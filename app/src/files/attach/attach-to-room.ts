@@ -17,7 +17,7 @@ import { readUploadRecords, recordUpload } from '../upload-records.ts';
 import { type AttachFlow, type AttachNeeds, createAttachFlow, type UploadFile } from './attach-files.ts';
 import { askForExistingFile } from './existing-file-sheet.tsx';
 import { findExistingFile } from './file-event.ts';
-import { createGiveBack, type GiveBack } from './give-back.ts';
+import { createGiveBack, type GiveBack, type GiveBackNeeds } from './give-back.ts';
 import { createUpload, type UploadNeeds } from './upload-file.ts';
 import { createGroupUpload } from './upload-to-group.ts';
 
@@ -67,10 +67,9 @@ export function createAttachToRoom({ store, clock, fileServers, window, ...needs
         });
 
   /** By what servers take files of the room from this device. */
-  const leaveOf = (room: OpenRoom, storage: RoomStorage | null): Pick<UploadNeeds, 'sign' | 'endsAt' | 'allows'> => ({
-    sign(event) {
-      const { roomId, device } = room.session;
-      const deviceSk = roomDeviceKey(room.person.records, roomId, nowSeconds(clock), device);
+  const leaveOf = (room: OpenRoom, storage: RoomStorage | null): Pick<GiveBackNeeds, 'sign' | 'endsAt' | 'allows'> => ({
+    sign(event, key = room.session.device) {
+      const deviceSk = roomDeviceKey(room.person.records, room.session.roomId, nowSeconds(clock), key);
       try {
         return signEvent(event, deviceSk);
       } finally {
@@ -86,14 +85,14 @@ export function createAttachToRoom({ store, clock, fileServers, window, ...needs
 
   function createUploads(room: OpenRoom, { storage, holds }: GroupFiles): UploadFile {
     const { page, session, transport } = room;
-    const { roomId, participant } = session;
+    const { roomId, participant, device } = session;
     const { records } = room.person;
     const needsOfBoth = {
       // what cleans files is large, and most messages have none
       clean: async (file: File, signal: AbortSignal) => (await import('../clean.ts')).cleanMetadataOnce(file, signal),
       createSpool: spoolOnDisk,
       fetchWithProgress,
-      remember: (uploaded: Parameters<UploadNeeds['remember']>[0]) => recordUpload(records, roomId, uploaded),
+      remember: (uploaded: Parameters<UploadNeeds['remember']>[0]) => recordUpload(records, roomId, uploaded, device),
       keep: (sha256: string, envelope: Blob) => page.keptFiles.of(roomId).keep(sha256, envelope, participant),
     };
     const toServer = createUpload({

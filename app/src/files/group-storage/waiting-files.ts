@@ -20,12 +20,14 @@ export type WaitingFiles = {
 
 export type WaitingFilesNeeds = {
   readonly roomId: string;
+  /** The public key by which this device is in the room. */
+  readonly device: string;
   readonly records: PersonStore;
   readonly holds: UploadHolds;
   readonly storage: RoomStorage | null;
 };
 
-export function createWaitingFiles({ roomId, records, holds, storage }: WaitingFilesNeeds): WaitingFiles {
+export function createWaitingFiles({ roomId, device, records, holds, storage }: WaitingFilesNeeds): WaitingFiles {
   const isUp = (sha256: string) => readUploadRecords(records, roomId).some((upload) => upload.sha256 === sha256);
   const isLost = (sha256: string) => !holds.get(sha256) && !isUp(sha256);
 
@@ -35,7 +37,7 @@ export function createWaitingFiles({ roomId, records, holds, storage }: WaitingF
     if (!storage) throw new GroupStorageError('unreachable');
     const answer = await storage.group.upload(hold.envelope, sha256, { signal });
     if (answer.status === 'held') throw new GroupStorageError(answer.reason);
-    recordUpload(records, roomId, { url: answer.url, sha256 });
+    recordUpload(records, roomId, { url: answer.url, sha256 }, device);
     await holds.release(sha256);
   }
 

@@ -1,12 +1,16 @@
 import { expect, test } from 'vitest';
 import { publicKeyOf } from '../../../../lib/crypto/nostr-keys.ts';
+import { sealEnvelope } from '../../../../lib/files/envelope.ts';
 import { localIdentity } from '../../../../lib/room/credentials/local-identity.ts';
 import { createMemoryStore } from '../../../../lib/storage/memory-store.ts';
+import { expectWarning } from '../../../../testing/expect-warning.ts';
 import { createFakeClock } from '../../../../testing/fake-clock.ts';
 import { createMemoryRelay } from '../../../../testing/memory-relay.ts';
 import { seededRandom } from '../../../../testing/moody-relay.ts';
 import type { Account } from '../../account/account-context.ts';
 import { openRoomDraft } from '../../conversation/composer/room-draft.ts';
+import { createAttachToRoom } from '../../files/attach/attach-to-room.ts';
+import { chooseFileServer } from '../../files/storage-plan.ts';
 import { recordUpload } from '../../files/upload-records.ts';
 import { forgetOwnCredentials, roomDeviceKey } from '../../records/device-records.ts';
 import { GUEST_NAME, savePersonName, takeGuestName } from '../../records/person-name.ts';
@@ -130,6 +134,45 @@ test('a guest in one window keeps their key while a person with an account is in
   const keys = sessions.map((each) => publicKeyOf(roomDeviceKey(guest.records, each.roomId, 0, each.device)));
   expect(keys).toEqual(sessions.map((each) => each.device));
   expect(new Set(keys).size).toBe(2);
+});
+
+type Photo = { readonly envelope: Blob; readonly url: string; readonly sha256: string };
+
+test('photos that a guest has sent come back to their server with the guest’s key, or not at all, after they have signed in', async () => {
+  const { open } = start();
+  const window = open();
+  const { records, person, page, room, startsRoom, enters } = window;
+  const link = await startsRoom();
+  const { roomId, device: guest } = room().session;
+  const [first, second] = [1, 2].map((size) => {
+    const { envelope, sha256 } = sealEnvelope(new Uint8Array(size), { name: 'photo', type: '' });
+    return { envelope: new Blob([envelope]), url: `https://files.example/${sha256}`, sha256 };
+  }) as [Photo, Photo];
+  recordUpload(records, roomId, first, guest);
+
+  const signers: string[] = [];
+  const fetch = async (_: string, { method, body, headers }: RequestInit) => {
+    if (method === 'HEAD') return new Response(null, { status: 404 });
+    const photo = [first, second].find(({ envelope }) => envelope === body);
+    const [, signed = ''] = new Headers(headers).get('Authorization')?.split(' ') ?? [];
+    signers.push(JSON.parse(atob(signed)).pubkey);
+    return Response.json({ ...photo, size: photo?.envelope.size });
+  };
+  chooseFileServer(page.store, 'https://files.example');
+  const { giveBackFrom } = createAttachToRoom({ ...page, fileServers: [], window: { fetch } } as never);
+  const opens = (photo: Photo) => giveBackFrom(room(), null)(photo, photo.envelope);
+
+  await person.account.replace(accountOf(5));
+  await enters(link);
+  // the guest is still in the room in another window
+  recordUpload(records, roomId, second, guest);
+  for (const photo of [first, second]) await opens(photo);
+  expect(signers).toEqual([guest, guest]);
+
+  expectWarning('could not be given back');
+  records.remove(`quendle.device.${roomId}`);
+  await opens(first);
+  expect(signers).toEqual([guest, guest]);
 });
 
 test('a person who stays unknown in a room bears no name there that they have said under their account', async () => {

@@ -1,6 +1,6 @@
 import { wipe } from '../../../../lib/crypto/bytes.ts';
 import type { Seconds } from '../../../../lib/flow/clock.ts';
-import { forgetUploads } from '../../files/upload-records.ts';
+import { keepUploadsApart } from '../../files/upload-records.ts';
 import { accountOfDeviceKey, changeDeviceKey, noteDeviceAccount, roomDeviceKey } from '../../records/device-records.ts';
 import type { PersonStore } from '../../records/stores.ts';
 import { createDeletionMaterials } from '../../tidy-up/deletion-material.ts';
@@ -17,10 +17,11 @@ export function deviceKeyOf(store: PersonStore, roomId: string, participant: str
     noteDeviceAccount(store, roomId, participant);
     return present;
   }
-  wipe(present);
   const earlier = gatherMaterial(store, roomId, now, (relays) => relays);
   if (earlier) createDeletionMaterials(store).keep(earlier);
-  forgetUploads(store, roomId);
+  // before the key changes: the program may end in between
+  keepUploadsApart(store, roomId, present);
+  wipe(present);
   changeDeviceKey(store, roomId, { from: before, to: participant });
   return roomDeviceKey(store, roomId, now);
 }
