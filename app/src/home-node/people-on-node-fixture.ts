@@ -43,7 +43,7 @@ export async function worldWithNode() {
 
   const passUntil = (work: Promise<unknown>) => passWhile(clock, work);
 
-  /** A computer on which somebody has signed in. It goes on with what `device` keeps. */
+  /** The computer of a person who has signed in. It goes on with what `device` keeps. */
   async function computer(byte: number, device = createMemoryStore()) {
     const signer = localIdentity(new Uint8Array(32).fill(byte));
     const openSocket = publicRelay.openSocket as (url: string) => never;

@@ -77,7 +77,7 @@ test.each([true, false])('only the account that made a room keeps it at a shared
   expect(keeps).toEqual([false, false, true]);
 });
 
-test('a guest who made a room keeps it, also with the account by which they sign in, whoever was there meanwhile', async () => {
+test('a guest who made a room keeps it, also with the account by which they sign in, and after others were there', async () => {
   for (const asks of [true, false]) {
     const computer = await start({ maker: null, asks });
     const { records, access, participant: guest } = computer;

@@ -57,7 +57,7 @@ export function readingOfNext(store: PersonStore, room: SavedRoom, next: string)
   if (last === undefined || last === next) return {};
   const { [next]: own = room.readApart ? NOTHING_READ : room, ...others } = room.readBy ?? {};
   const readBy = { ...others, [last]: { readAt, readIds, late } };
-  // who has signed in, or stays unknown now, is the same person, as far as is known: another guest may come back
+  // a guest and their account are one person, as far as is known. Their place is kept all the same: it may have been another guest's
   if (guestBefore(store, roomId, next) === last || guestBefore(store, roomId, last) === next) return { readBy };
   return {
     readAt: own.readAt,

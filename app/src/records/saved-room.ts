@@ -29,7 +29,7 @@ type OptionalFields = {
   late: readonly LateMessage[];
   /** How far others have read who were in the room from this computer before, by the key as which they were there. */
   readBy: Readonly<Record<string, ReadUpTo>>;
-  /** Who is missing there has read nothing here. In rooms of earlier versions, all people here have read equally far. */
+  /** People who are missing in `readBy` have read nothing here. In rooms of earlier versions, they have read as far as the last one. */
   readApart: true;
   /**
    * As whom the room was made on this device, and the account by which that guest has signed in since: of all who use this device, they
