@@ -94,6 +94,19 @@ test.each([0, 8])(
   },
 );
 
+test('a newcomer writes nothing under an old key while a member decides about them, though relays have lost all changes', async () => {
+  const { world, person, ben } = await createRoom(2);
+  world.relay.forget();
+  const dot = person('Dot');
+  for (const each of [ben, dot]) await each.comes();
+  await expect(dot.says('Only for members')).rejects.toThrow();
+  await world.clock.pass(60_000);
+  ben.here().letIn(dot.pubkey);
+  await world.clock.pass(10_000);
+  await dot.says('Thank you');
+  expect(ben.reads()).toEqual(['Dot: Thank you']);
+});
+
 test('a member who comes back to a large room after many removals gives the key to none of the removed', async () => {
   const world = createWorld();
   const { clock, relay } = world;

@@ -37,6 +37,7 @@ export type MemberEpochHostOptions = HandingOut & {
 
 const JITTER_MS = 1500;
 const UNKNOWN_AGAIN_SECONDS = 60;
+const CHANGE_AGAIN_SECONDS = 60 * 60;
 const PART_AGAIN_SECONDS = 60;
 const MOST_REMEMBERED = 256;
 
@@ -54,6 +55,7 @@ export function hostMemberEpochs(options: MemberEpochHostOptions): { close(): vo
   /** By device, the epoch that it had. */
   const heldBackFor = new RecentMap<string, number>(MOST_REMEMBERED);
   const unknownTold = new RequestRateLimiter({ perMinute: Number.POSITIVE_INFINITY, capacity: MOST_REMEMBERED });
+  const changesShown = new RequestRateLimiter({ capacity: MOST_REMEMBERED });
   const partsGiven = new RequestRateLimiter({ capacity: MOST_REMEMBERED });
   const waits = new Set<() => void>();
 
@@ -74,6 +76,7 @@ export function hostMemberEpochs(options: MemberEpochHostOptions): { close(): vo
     }
     const refused = refusalOf(asking.participant, options);
     if (refused === 'unknown') {
+      showLastChange(asking, now);
       // not marked as answered: the same request may be valid a moment later, when the person has been admitted
       if (unknownTold.allow(asking.participant, UNKNOWN_AGAIN_SECONDS, now)) options.onUnknown?.(asking);
       return;
@@ -94,6 +97,16 @@ export function hostMemberEpochs(options: MemberEpochHostOptions): { close(): vo
   }
 
   const canHelp = ({ have }: MemberEpochRequest): boolean => have < (options.current()?.epoch ?? 0);
+
+  /**
+   * Where relays have lost the last change of the key, a newcomer takes an earlier key for the present one. Once relays have the change
+   * again, the newcomer's device sends nothing, and asks until a member has decided.
+   */
+  function showLastChange({ seen }: MemberEpochRequest, now: Seconds): void {
+    const change = options.rekeyAt(options.current()?.epoch ?? 0);
+    if (!change || seen?.includes(change.id) || !changesShown.allow(change.id, CHANGE_AGAIN_SECONDS, now)) return;
+    transport.publish(change).catch(() => {}); // without it, the newcomer's device asks again later
+  }
 
   function answer(asking: MemberEpochRequest): void {
     const { device, participant, request, have, seen } = asking;
