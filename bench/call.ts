@@ -1,4 +1,5 @@
 import { setTimeout as pause } from 'node:timers/promises';
+import { leaveAndClose } from '../testing/caller.ts';
 import { startPerson } from '../testing/person.ts';
 import { startRelay } from '../testing/relay.ts';
 import { startStun } from '../testing/stun.ts';
@@ -26,10 +27,9 @@ export async function timeCalls(runs: number): Promise<readonly CallTime[]> {
       await leaveCall(ben);
       times.push({ program, bare: await connectBare(ann, ben, stun.url) });
     }
-    await leaveCall(ann);
     return times;
   } finally {
-    await Promise.all([ann.close(), ben.close()]);
+    await Promise.all([ann, ben].map(leaveAndClose));
     await Promise.all([relay.close(), stun.close()]);
   }
 }

@@ -1,4 +1,5 @@
 import { setTimeout as pause } from 'node:timers/promises';
+import { leaveAndClose } from '../testing/caller.ts';
 import { DRAWN_PERSON } from '../testing/drawn-person.ts';
 import { startPerson } from '../testing/person.ts';
 import { startRelay } from '../testing/relay.ts';
@@ -39,11 +40,9 @@ export async function timeCameras(rounds: number, seconds: number) {
     for (let round = 0; round < rounds; round++) {
       paces.push({ plain: await paceWith('Off'), blurred: await paceWith('Blur') });
     }
-    await ann.clicks('Close Effects');
-    for (const each of [ann, ben]) await each.clicks('Leave call');
     return paces;
   } finally {
-    await Promise.all([ann.close(), ben.close()]);
+    await Promise.all([ann, ben].map(leaveAndClose));
     await Promise.all([relay.close(), stun.close()]);
   }
 }

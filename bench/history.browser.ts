@@ -28,10 +28,14 @@ async function searchHistory(count: number) {
   });
   watch.observe({ type: 'longtask' });
   const index = open();
+  /** Repeats work that is too short for the page's clock, which moves in steps of 0.1 ms. */
   const timed = async (work: () => unknown) => {
     const begin = performance.now();
-    await work();
-    return performance.now() - begin;
+    for (let runs = 1; ; runs++) {
+      await work();
+      const passed = performance.now() - begin;
+      if (passed > 1) return passed / runs;
+    }
   };
   const first = await timed(() => index.search('nothing of this'));
   const second = await timed(() => index.search('nothing of that'));

@@ -8,7 +8,7 @@ import '../web/styles/components.css';
 import '../web/styles/room-list.css';
 
 /** One redraw is shorter than the engine's clock can tell. */
-const AT_A_TIME = 20;
+const AT_A_TIME = 200;
 
 /** A list on the page. Gives what lets a message arrive in one of its rooms, and says how many milliseconds that took. */
 function openList(count: number): () => number {

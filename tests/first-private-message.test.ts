@@ -1,6 +1,7 @@
 import { nsecEncode } from 'nostr-tools/nip19';
 import { generateSecretKey } from 'nostr-tools/pure';
 import { expect, inject, test } from 'vitest';
+import { leaveAndClose } from '../testing/caller.ts';
 import { startPerson } from '../testing/person.ts';
 
 const start = () => startPerson({ relay: inject('relay') });
@@ -29,8 +30,7 @@ test('a member hears of a private chat under People, and a call says that they h
   await ann.clicks('Accept');
   await expect.poll(people).toBe('People');
   await jonas.sees('Calling Ann…');
-  await jonas.clicks('Leave call');
-  await Promise.all([ann.close(), jonas.close()]);
+  await Promise.all([ann, jonas].map(leaveAndClose));
 });
 
 test('a member who has signed in since is reached as the guest who they were, and stays that guest to the other one', async () => {

@@ -1,12 +1,7 @@
 import { expect, inject, test } from 'vitest';
+import { leaveAndClose } from '../testing/caller.ts';
 import { startPerson } from '../testing/person.ts';
 import { beginPrivateChat } from '../testing/private-chat.ts';
-
-/** The person leaves the call first, since the program asks before it closes during one. */
-async function leavesCall(who: Awaited<ReturnType<typeof startPerson>>): Promise<void> {
-  await who.clicks('Leave call');
-  await expect.poll(() => who.evaluate(`document.querySelector('#leaveCall')`)).toBeNull();
-}
 
 test('a member who looks elsewhere is notified of new messages as they chose, and never of a muted room', async () => {
   const start = () => startPerson({ relay: inject('relay') });
@@ -36,8 +31,8 @@ test('a member who looks elsewhere is notified of new messages as they chose, an
   await expect.poll(title).toMatch(/^\(\d\) Quendle$/);
   await ben.clicks('Start call');
   await expect.poll(() => ada.notices.at(-1)).toEqual({ title: 'Choir', body: 'Ben is calling', silent: false });
-  await leavesCall(ben);
-  await Promise.all([ada.close(), ben.close()]);
+  await ben.clicks('Leave call');
+  await Promise.all([ada, ben].map(leaveAndClose));
 });
 
 test('a person who is called in a private chat hears and sees it in another room, and answers on the card there', async () => {
@@ -69,6 +64,6 @@ test('a person who is called in a private chat hears and sees it in another room
   await ben.clicks('Join call');
   await ann.sees('On the call with Ben.');
   expect(calls()).toHaveLength(1);
-  for (const each of [ann, ben]) await leavesCall(each);
-  await Promise.all([ann.close(), ben.close()]);
+  for (const each of [ann, ben]) await each.clicks('Leave call');
+  await Promise.all([ann, ben].map(leaveAndClose));
 });

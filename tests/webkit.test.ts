@@ -1,4 +1,5 @@
 import { expect, inject, onTestFinished, test } from 'vitest';
+import { leaveAndClose } from '../testing/caller.ts';
 import { startPerson } from '../testing/person.ts';
 import { startWebPages } from '../testing/web-pages.ts';
 import { startWebKit } from '../testing/webkit.ts';
@@ -8,7 +9,7 @@ test('in WebKit a friend looks at boards, makes the window narrow, and reads how
   const pages = await startWebPages({ relays: [relay], fileServers: [inject('files')] });
   onTestFinished(pages.close);
   const ann = await startPerson({ relay });
-  onTestFinished(ann.close);
+  onTestFinished(() => leaveAndClose(ann));
   await ann.startsRoom('Ann', 'Choir');
   const ben = await startWebKit(pages.address + new URL(await ann.invites()).hash);
   onTestFinished(ben.close);
@@ -27,5 +28,4 @@ test('in WebKit a friend looks at boards, makes the window narrow, and reads how
   await ann.clicks('Start call');
   await ben.sees('This browser cannot join calls. Open this room in another browser');
   expect(await ben.screen()).not.toContain('Join call');
-  await ann.clicks('Leave call');
 });

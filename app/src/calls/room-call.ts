@@ -107,6 +107,8 @@ type Joined = {
   readonly connections: CallConnections;
   readonly devices: OwnDevices;
   readonly assist: AssistControl | null;
+  /** The window is on this call no more. */
+  leaveWindow(): void;
 };
 
 type CallTools = { readonly createCallMesh: typeof createCallMesh; readonly openOwnMedia: typeof openOwnMedia };
@@ -213,9 +215,10 @@ export function createRoomCall(
       onChange: changes.tell,
       onDeviceFailure: devices.failed,
     });
-    joined = { own, media, life, connections, devices, assist };
+    const leaveWindow = windowCall.enter(leave);
+    joined = { own, media, life, connections, devices, assist, leaveWindow };
     life.onClose(media.speaking.onChange(heard.tell));
-    life.onClose(windowCall.enter(leave));
+    life.onClose(leaveWindow);
     const leaveSaying = (status: Status) => {
       leave();
       room.say(status);
@@ -330,8 +333,10 @@ export function createRoomCall(
   }
 
   function leave(): void {
-    const { life } = joined ?? {};
+    const { life, leaveWindow } = joined ?? {};
     joined = null;
+    // at once, though the rest takes a moment: a person who closes the program now is asked nothing
+    leaveWindow?.();
     share.end();
     void life?.close();
     changes.tell();

@@ -18,3 +18,12 @@ test('a member who enters a call leaves the one that they were on, in whichever 
   expect([garden.leave.mock.calls.length, windowCall.isOn]).toEqual([1, false]);
   expect(setCallActive).toHaveBeenLastCalledWith(false);
 });
+
+test('a member who leaves a call and joins it again is on it, although the first time ends late', () => {
+  const windowCall = createWindowCall(undefined);
+  const leave = () => {};
+  const hasEnded = windowCall.enter(leave);
+  windowCall.enter(leave);
+  hasEnded();
+  expect(windowCall.isOn).toBe(true);
+});

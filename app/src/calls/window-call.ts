@@ -26,11 +26,15 @@ export function createWindowCall(desktop: Pick<QuendleDesktop, 'setCallActive'> 
       return leaveCurrent !== null;
     },
     enter(leave) {
+      // a room that is left and joined again gives the same function
+      const own = () => leave();
+      const leaveBefore = leaveCurrent;
+      leaveCurrent = own;
       // nobody may go on hearing there what is said here
-      leaveCurrent?.();
-      change(leave);
+      leaveBefore?.();
+      change(own);
       return () => {
-        if (leaveCurrent === leave) change(null);
+        if (leaveCurrent === own) change(null);
       };
     },
     leave: () => leaveCurrent?.(),
