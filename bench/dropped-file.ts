@@ -46,6 +46,6 @@ export async function timeDroppedFiles(megabytes: number, count: number): Promis
     return times;
   } finally {
     await Promise.all([page.close(), close()]);
-    await rm(folder, { recursive: true });
+    await rm(folder, { recursive: true, maxRetries: 5 });
   }
 }

@@ -36,7 +36,7 @@ export async function timePools(events: number, runs: number): Promise<PoolTimes
   } finally {
     await program.close();
     await relay.close();
-    rmSync(folder, { recursive: true });
+    rmSync(folder, { recursive: true, maxRetries: 5 });
   }
 }
 

@@ -52,7 +52,7 @@ export async function timeRelayedCalls(runs: number): Promise<readonly RelayedCa
   } finally {
     await Promise.all(people.map((person) => person.close()));
     await Promise.all(servers.map((server) => server.close()));
-    await rm(folder, { recursive: true, force: true });
+    await rm(folder, { recursive: true, force: true, maxRetries: 5 });
   }
 }
 

@@ -87,7 +87,7 @@ export async function shareLargeBoard(edits: number, page: string, listed: reado
       socket.close();
       await Promise.all(shells.map((shell) => shell.close()));
       await Promise.all([relay.close(), files.close()]);
-      await rm(folder, { recursive: true });
+      await rm(folder, { recursive: true, maxRetries: 5 });
     },
   };
 }

@@ -7,7 +7,7 @@ import { programBuild } from './program-build.mjs';
 
 test('the program is built anew once endpoints.json is there, names another host, or is gone', () => {
   const root = mkdtempSync(join(tmpdir(), 'quendle-build-'));
-  onTestFinished(() => rmSync(root, { recursive: true }));
+  onTestFinished(() => rmSync(root, { recursive: true, maxRetries: 5 }));
   const { folder, product } = programBuild(root, {});
   for (const place of [folder, 'scripts']) mkdirSync(join(root, place));
   writeFileSync(join(root, 'scripts/build.mjs'), '');

@@ -64,7 +64,7 @@ test('a test can refuse a request', async () => {
 
 test('a file server with a folder goes on where its killed predecessor stopped', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'quendle-files-'));
-  onTestFinished(() => rmSync(folder, { recursive: true }));
+  onTestFinished(() => rmSync(folder, { recursive: true, maxRetries: 5 }));
   const first = await start({ folder });
   const { sha256 } = await first.ann.uploadBlob(photo);
   const dropped = await first.ann.uploadBlob(new Blob(['dropped']));

@@ -132,7 +132,7 @@ export async function startProgram({
     async close(): Promise<void> {
       shell.quit();
       await ended;
-      if (!profile) await rm(folder, { recursive: true, force: true });
+      if (!profile) await rm(folder, { recursive: true, force: true, maxRetries: 5 });
     },
   };
 }

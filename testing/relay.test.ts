@@ -191,7 +191,7 @@ test('a test can refuse a message or let it vanish', async () => {
 
 test('a relay with a file goes on where its killed predecessor stopped', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'quendle-relay-'));
-  onTestFinished(() => rmSync(folder, { recursive: true }));
+  onTestFinished(() => rmSync(folder, { recursive: true, maxRetries: 5 }));
   const file = join(folder, 'events');
   const first = await connect({ file });
   const note = sign(ann, { content: 'a line break of its own kind:\u2028' });

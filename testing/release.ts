@@ -48,7 +48,7 @@ export async function spoilPage(archive: string, script: string, out: string): P
     await mkdir(out);
     await run('tar', ['-czf', join(out, basename(archive)), '-C', folder, 'Quendle-linux-x64']);
   } finally {
-    await rm(folder, { recursive: true });
+    await rm(folder, { recursive: true, maxRetries: 5 });
   }
 }
 

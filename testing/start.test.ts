@@ -43,7 +43,7 @@ function prepare(env: NodeJS.ProcessEnv = { DISPLAY: ':0' }) {
   onTestFinished(async () => {
     for (const child of started) child.kill();
     await expect.poll(servicesLeft).toBe(true);
-    rmSync(folder, { recursive: true });
+    rmSync(folder, { recursive: true, maxRetries: 5 });
   });
   return { start, local, servicesLeft };
 }

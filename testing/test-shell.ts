@@ -113,7 +113,7 @@ export async function startTestShell(options: TestShellOptions = {}) {
     async close(): Promise<void> {
       shell.quit();
       await exit;
-      if (!rest.profile) await rm(profile, { recursive: true, force: true });
+      if (!rest.profile) await rm(profile, { recursive: true, force: true, maxRetries: 5 });
     },
   };
 }

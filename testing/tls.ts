@@ -13,7 +13,7 @@ const DAY = 24 * 60 * 60 * 1000;
 export function certificate(): Certificate {
   if (!process.env.QUENDLE_TEST_CERTIFICATE) {
     const folder = mkdtempSync(join(tmpdir(), 'quendle-certificate-'));
-    process.once('exit', () => rmSync(folder, { recursive: true, force: true }));
+    process.once('exit', () => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }));
     keptCertificate(folder);
     process.env.QUENDLE_TEST_CERTIFICATE = folder;
     process.env.NODE_EXTRA_CA_CERTS = join(folder, 'certificate.pem');

@@ -44,7 +44,7 @@ export async function startTurnServer(settings: readonly string[], hear: (line: 
     env: { PATH: '/usr/sbin:/usr/bin:/sbin:/bin' },
     stdio: ['ignore', 'pipe', 'ignore'],
   });
-  const ended = once(server, 'exit').then(() => rm(folder, { recursive: true, force: true }));
+  const ended = once(server, 'exit').then(() => rm(folder, { recursive: true, force: true, maxRetries: 5 }));
   const lines = createInterface(server.stdout);
   await new Promise<void>((resolve, reject) => {
     void ended.then(() => reject(new Error('The TURN server ended at once')));

@@ -18,7 +18,7 @@ beforeAll(async () => {
 });
 afterAll(async () => {
   await relay.close();
-  await rm(folder, { recursive: true, force: true });
+  await rm(folder, { recursive: true, force: true, maxRetries: 5 });
 });
 
 /** The part of the program that hosts a call relay, with a real node. */

@@ -32,7 +32,7 @@ test('a member who switches public relays off leaves the room, also after a rest
   await ada.choosesNetwork('Nostr', 'Private invitations only');
   await ada.sees('Private invitations: public account sync is paused.');
   await ada.goesBack();
-  expect(await ada.screen()).not.toContain('Who brings the tea?');
+  await expect.poll(ada.screen).not.toContain('Who brings the tea?');
   await expect.poll(() => relay.connections).toBe(0);
   await ada.close();
 

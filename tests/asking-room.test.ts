@@ -71,6 +71,6 @@ test('a guest who starts the program anew while they wait finds the room in the 
   await ada.clicks('Let in');
   await ben.write('Here I am');
   await ada.sees('Here I am');
-  expect(await ben.screen()).not.toContain('Asked to join');
+  await expect.poll(ben.screen).not.toContain('Asked to join');
   await Promise.all([ada.close(), ben.close()]);
 });

@@ -54,7 +54,7 @@ beforeEach(async () => {
 
 afterEach(async () => {
   await program.close();
-  await rm(profile, { recursive: true, force: true });
+  await rm(profile, { recursive: true, force: true, maxRetries: 5 });
 });
 
 test('the viewer plays a recording from any second, shows a picture, and leaves nothing of them on the disk', async () => {

@@ -67,6 +67,6 @@ test('a board moves into a window of its own, and back', async () => {
   await expect.poll(() => ann.evaluate(OWN_WINDOW)).toContain('Invite people');
   await ann.evaluate(`window.opened.document.querySelector('button').click()`);
   await boards.sees('Sow the beans');
-  expect(await boards.screen()).not.toContain('another tab');
+  await expect.poll(boards.screen).not.toContain('another tab');
   await boards.adds('Add a card to To do', 'Water them');
 });

@@ -30,5 +30,5 @@ test('a person with a browser extension finds messages that never came to their 
   await ada.sees('Are you there?');
   await ada.clicks('Reply on Nostr');
   await ada.sees('Message request');
-  expect(await ada.screen()).toContain('Are you there?');
+  await expect.poll(ada.screen).toContain('Are you there?');
 });

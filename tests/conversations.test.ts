@@ -71,5 +71,5 @@ test('members write in the conversations that a room’s keeper lists, and keep 
   await ada.sees('Nothing in this room writes minutes at the moment');
   await Promise.all([ada.close(), ann.close(), keeper.close()]);
   await relay.close();
-  await rm(profile, { recursive: true, force: true });
+  await rm(profile, { recursive: true, force: true, maxRetries: 5 });
 });

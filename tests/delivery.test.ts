@@ -17,7 +17,7 @@ beforeAll(async () => {
 });
 afterAll(async () => {
   await relay.close();
-  await rm(folder, { recursive: true, force: true });
+  await rm(folder, { recursive: true, force: true, maxRetries: 5 });
 });
 
 async function start(name: string) {

@@ -96,7 +96,7 @@ async function goesOnFromLaptop(name: string, key: string) {
 
 test('after a removal a member’s new computer says what it waits for, and goes on once a member is there', async () => {
   const profile = await mkdtemp(join(tmpdir(), 'quendle-'));
-  onTestFinished(() => rm(profile, { recursive: true, force: true }));
+  onTestFinished(() => rm(profile, { recursive: true, force: true, maxRetries: 5 }));
   const [ada, ben, cem, eve] = await Promise.all([start('Ada'), start('Ben'), start('Cem', profile), start('Eve')]);
   const link = await ada.startsRoom();
   for (const person of [cem, eve]) await person.joins(link);
@@ -119,13 +119,13 @@ test('after a removal a member’s new computer says what it waits for, and goes
   const cemAgain = await start('Cem', profile);
   await cemAgain.clicks('Untitled room');
   await cemAgain.sees('From my laptop');
-  expect(await laptop.screen()).not.toContain('Waiting for the room’s new key');
+  await expect.poll(laptop.screen).not.toContain('Waiting for the room’s new key');
   await Promise.all([laptop, cemAgain].map((person) => person.close()));
 });
 
 test('after a removal the keeper goes on from a new computer, though no other member is there', async () => {
   const profile = await mkdtemp(join(tmpdir(), 'quendle-'));
-  onTestFinished(() => rm(profile, { recursive: true, force: true }));
+  onTestFinished(() => rm(profile, { recursive: true, force: true, maxRetries: 5 }));
   const [ada, ben, eve] = await Promise.all([start('Ada'), start('Ben', profile), start('Eve')]);
   await ada.signsIn('8'.repeat(64));
   const link = await ada.startsRoom();

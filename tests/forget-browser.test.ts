@@ -62,7 +62,7 @@ test('a browser that is told to forget keeps nothing, also while the signer is a
   await forgets(ada);
   await beginsAnew(ada);
   expect((await kept()).toSorted()).toEqual(fresh.toSorted());
-  expect(await ada.screen()).toContain('Sign in');
+  await expect.poll(ada.screen).toContain('Sign in');
 
   // the program may have ended in the middle
   await ada.startsRoom('Ada', 'Choir');

@@ -18,7 +18,7 @@ async function smallDisk() {
   try {
     execFileSync('mount', ['-t', 'tmpfs', '-o', 'size=200m', 'tmpfs', folder], { stdio: 'ignore' });
   } catch {
-    await rm(folder, { recursive: true });
+    await rm(folder, { recursive: true, maxRetries: 5 });
     return null;
   }
   const filling = join(folder, 'filling');
@@ -33,7 +33,7 @@ async function smallDisk() {
     makeSpace: () => rm(filling),
     async remove() {
       execFileSync('umount', ['--lazy', folder]);
-      await rm(folder, { recursive: true });
+      await rm(folder, { recursive: true, maxRetries: 5 });
     },
   };
 }
@@ -119,7 +119,7 @@ test('on a full disk, copies of files make way for what people say', async ({ sk
     await ada.sees(text);
   }
   await isCopied(ada);
-  expect(await ada.screen()).not.toContain(NO_SPACE);
+  await expect.poll(ada.screen).not.toContain(NO_SPACE);
   process.kill((await ada.shell.engine()) as number, 'SIGKILL');
   await ada.ended;
   const again = await start();

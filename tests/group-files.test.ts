@@ -18,7 +18,7 @@ beforeAll(async () => {
 });
 afterAll(async () => {
   await relay.close();
-  await rm(folder, { recursive: true, force: true });
+  await rm(folder, { recursive: true, force: true, maxRetries: 5 });
 });
 
 test('a picture waits for the group’s own computer while text messages go ahead, and arrives there once', async () => {

@@ -14,7 +14,7 @@ beforeAll(async () => {
   // nearly as much as a home server takes
   await writeFile(join(folder, 'recipes.txt'), 'Tea and bread. '.repeat(4_000_000));
 });
-afterAll(() => rm(folder, { recursive: true, force: true }));
+afterAll(() => rm(folder, { recursive: true, force: true, maxRetries: 5 }));
 
 const key = (digit: string) => digit.repeat(64);
 

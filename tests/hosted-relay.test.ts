@@ -39,7 +39,7 @@ const connected = ({ evaluate }: Caller) =>
 
 test('friends who hide their addresses call each other over the computer of a third one, until that one stops it', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'quendle-hosted-'));
-  onTestFinished(() => rm(folder, { recursive: true, force: true }));
+  onTestFinished(() => rm(folder, { recursive: true, force: true, maxRetries: 5 }));
   const hosting = await hostingWith(buildWirrelNode(folder), folder);
   const [ann, ben, cem, dan] = await Promise.all([
     person({ ...(hosting && { hosting }) }),

@@ -91,6 +91,6 @@ test('a member who was let in decides about the next guest, and reads the guestâ
   await ada.clicks('Let in');
   await ann.write('Thank you');
   await ada.sees('Thank you');
-  expect(await ada.screen()).not.toContain('wants to join');
+  await expect.poll(ada.screen).not.toContain('wants to join');
   await Promise.all([ada.close(), ann.close(), bob.close(), signer.close()]);
 });

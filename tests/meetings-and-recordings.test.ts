@@ -87,7 +87,7 @@ test('all callers are told of a recording before it begins, and its file has sou
   await ben.clicks('Leave call');
   await ben.sees('Your recording is ready');
   const folder = await mkdtemp(join(tmpdir(), 'recording-'));
-  onTestFinished(() => rm(folder, { recursive: true }));
+  onTestFinished(() => rm(folder, { recursive: true, maxRetries: 5 }));
   await ben.shell.page().send('Page.setDownloadBehavior', { behavior: 'allow', downloadPath: folder });
   await ben.clicks('Save to this device');
   const saved = async () => (await readdir(folder)).filter((name) => /^call-recording-[\d-]{15}\.webm$/.test(name));

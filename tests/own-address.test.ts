@@ -18,7 +18,7 @@ import { startWebKit } from '../testing/webkit.ts';
 /** A group with an address of its own: a plain web server that shows the folder which `npm run package -- web` makes. */
 
 const out = await mkdtemp(join(tmpdir(), 'quendle-web-'));
-afterAll(() => rm(out, { recursive: true }));
+afterAll(() => rm(out, { recursive: true, maxRetries: 5 }));
 const folder = makeWebFolder({ root: resolve(import.meta.dirname, '..'), version: 'test', out });
 const servers = { relays: [inject('relay')], fileServers: [inject('files')] };
 const served = await startWebFolder(folder, servers);

@@ -22,7 +22,7 @@ beforeEach(async () => {
 afterEach(async () => {
   await Promise.all(signers.map((signer) => signer.close()));
   await relay.close();
-  await rm(folder, { recursive: true, force: true });
+  await rm(folder, { recursive: true, force: true, maxRetries: 5 });
 });
 
 async function start() {

@@ -151,7 +151,7 @@ test('Ann protects her keys, finds them protected after a restart, and can forge
   await opensKeysAgain(ann);
   await ann.clicks('Check MLS device');
   await ann.sees('Valid until');
-  expect(await ann.screen()).toContain(CONFIRMED);
+  await expect.poll(ann.screen).toContain(CONFIRMED);
   await unfoldsAll(ann);
   await ann.sees('ask an admin of each group to remove it there');
   await ann.clicks('Check retained requests');

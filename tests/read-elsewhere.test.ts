@@ -20,7 +20,7 @@ test('messages that a member has read on one computer count as read on the other
   });
   onTestFinished(async () => {
     await relay.close();
-    await rm(folder, { recursive: true, force: true });
+    await rm(folder, { recursive: true, force: true, maxRetries: 5 });
   });
   const start = async (name: string) => {
     const person = await startPerson({ relay: relay.url, profile: join(folder, name) });

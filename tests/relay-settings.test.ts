@@ -18,7 +18,7 @@ let folder: string;
 beforeAll(async () => {
   folder = await mkdtemp(join(tmpdir(), 'quendle-relays-'));
 });
-afterAll(() => rm(folder, { recursive: true, force: true }));
+afterAll(() => rm(folder, { recursive: true, force: true, maxRetries: 5 }));
 
 const publish = async (url: string, event: NostrEvent) => {
   const pool = new RelayPool([url], { openSocket: (at) => new WebSocket(at), clock: systemClock, random: Math.random });

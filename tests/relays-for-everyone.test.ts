@@ -30,6 +30,6 @@ test('members still hear each other when the room’s first relay is gone and it
   await expect.poll(() => bob.evaluate('typeof isBefore').catch(String)).toBe('undefined');
   await ada.write('Still there?');
   await bob.sees('Still there?');
-  expect(await bob.screen()).not.toContain('This room now also uses');
+  await expect.poll(bob.screen).not.toContain('This room now also uses');
   await Promise.all([ada.close(), bob.close(), second.close()]);
 });

@@ -15,7 +15,7 @@ beforeAll(async () => {
 });
 afterAll(async () => {
   await relay.close();
-  await rm(folder, { recursive: true, force: true });
+  await rm(folder, { recursive: true, force: true, maxRetries: 5 });
 });
 
 const start = () => startPerson({ relay: relay.url, profile: join(folder, 'profile') });
@@ -59,6 +59,6 @@ test('a signer that scans the shown link signs in, is found again after a restar
   await ada.clicks('Sign out');
   await ada.clicks('Close and sign out');
   await ada.sees('Signed out.');
-  expect(await ada.screen()).not.toContain('Nothing has been said here yet');
+  await expect.poll(ada.screen).not.toContain('Nothing has been said here yet');
   await ada.close();
 });

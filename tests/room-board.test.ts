@@ -23,7 +23,7 @@ const KEPT = `new Promise((resolve, reject) => {
 
 test('members write on a room’s board, which is there again when they come back, and goes with the room', async () => {
   const profile = await mkdtemp(join(tmpdir(), 'quendle-room-board-'));
-  onTestFinished(() => rm(profile, { recursive: true, force: true }));
+  onTestFinished(() => rm(profile, { recursive: true, force: true, maxRetries: 5 }));
   const relay = await startPublicRelay();
   onTestFinished(relay.close);
   const [ann, first] = await Promise.all([
@@ -69,7 +69,7 @@ test('members write on a room’s board, which is there again when they come bac
 
 test('a file on a card lies where the room’s files lie, and opens for the others', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'quendle-card-file-'));
-  onTestFinished(() => rm(folder, { recursive: true, force: true }));
+  onTestFinished(() => rm(folder, { recursive: true, force: true, maxRetries: 5 }));
   const [relay, files] = await Promise.all([startPublicRelay(), startFiles()]);
   onTestFinished(() => Promise.all([relay.close(), files.close()]).then(() => {}));
   const start = () => startPerson({ relay: relay.url, files: files.url });

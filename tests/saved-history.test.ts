@@ -26,10 +26,10 @@ test('a member reads a room’s messages again without any connection', async ()
     await later.sees('Then we take the red one');
     await later.write('Anybody there?');
     await later.sees('Anybody there?');
-    expect(await later.screen()).toContain('Connecting to the room’s relays…');
+    await expect.poll(later.screen).toContain('Connecting to the room’s relays…');
     await later.close();
   } finally {
-    await rm(profile, { recursive: true, force: true });
+    await rm(profile, { recursive: true, force: true, maxRetries: 5 });
   }
 });
 

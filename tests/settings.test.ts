@@ -9,7 +9,7 @@ const CONTROL = 2;
 
 test('a choice in Settings counts at once, and after a restart', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'quendle-settings-'));
-  onTestFinished(() => rm(folder, { recursive: true, force: true }));
+  onTestFinished(() => rm(folder, { recursive: true, force: true, maxRetries: 5 }));
   const letter = join(folder, 'letter.txt');
   await writeFile(letter, 'Dear all');
 
@@ -80,7 +80,7 @@ test('a choice in Settings counts at once, and after a restart', async () => {
   expect(await ben.screen()).not.toContain('Who brings the tea?');
   await ben.sees('Here I am again');
   // what has been there for so long would have been confirmed by now
-  expect(await ben.screen()).toContain('Sent · no confirmation from Ada');
+  await expect.poll(ben.screen).toContain('Sent · no confirmation from Ada');
 
   await ada.addsFile(letter);
   await ada.clicks('Turn on file uploads');

@@ -263,7 +263,7 @@ test('where the system itself has to draw, its companion gets the viewers’ dra
   onTestFinished(async () => {
     if (before === undefined) delete process.env.XDG_STATE_HOME;
     else process.env.XDG_STATE_HOME = before;
-    await rm(state, { recursive: true });
+    await rm(state, { recursive: true, maxRetries: 5 });
   });
   const [ann, ben] = await Promise.all([sharer('Entire screen', 'preview'), viewer()]);
   await callEachOther(ann, ben);

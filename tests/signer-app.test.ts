@@ -19,7 +19,7 @@ test('the person approves on the phone, whose signer signs for this device from 
   onTestFinished(async () => {
     await phone.close();
     await relay.close();
-    await rm(folder, { recursive: true, force: true });
+    await rm(folder, { recursive: true, force: true, maxRetries: 5 });
   });
   const ada = await startPerson({
     relay: relay.url,

@@ -23,7 +23,7 @@ beforeAll(async () => {
 
 afterAll(async () => {
   await Promise.all([relay.close(), files.close()]);
-  await rm(folder, { recursive: true, force: true });
+  await rm(folder, { recursive: true, force: true, maxRetries: 5 });
 });
 
 async function start() {

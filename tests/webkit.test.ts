@@ -27,5 +27,5 @@ test('in WebKit a friend looks at boards, makes the window narrow, and reads how
   // the engine as Debian builds it has no calls
   await ann.clicks('Start call');
   await ben.sees('This browser cannot join calls. Open this room in another browser');
-  expect(await ben.screen()).not.toContain('Join call');
+  await expect.poll(ben.screen).not.toContain('Join call');
 });

@@ -28,7 +28,7 @@ beforeAll(async () => {
   await symlink(join(top, 'package.json'), join(top, 'web/outside.json'));
 });
 
-afterAll(() => rm(top, { recursive: true }));
+afterAll(() => rm(top, { recursive: true, maxRetries: 5 }));
 
 const ask = (address: string, { method = 'GET', ...needs }: Partial<Request> = {}) =>
   createPageFiles({ files: filesIn(top), loopbackSockets: false, ...needs })

@@ -19,7 +19,7 @@ beforeEach(async () => {
   profile = await mkdtemp(join(tmpdir(), 'quendle-'));
   shell = createFakeShell();
 });
-afterEach(() => rm(profile, { recursive: true }));
+afterEach(() => rm(profile, { recursive: true, maxRetries: 5 }));
 
 /** What the program was built with. */
 const OWN = { host: 'chat.example.org', reports: 'https://help.example.org/report' };

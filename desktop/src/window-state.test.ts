@@ -39,7 +39,7 @@ test('a damaged record is ignored as a whole', () => {
 
 test('the place of the window outlives the run, and a file that cannot be written ends nothing', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'quendle-window-'));
-  onTestFinished(() => rm(folder, { recursive: true }));
+  onTestFinished(() => rm(folder, { recursive: true, maxRetries: 5 }));
   const file = join(folder, 'window-state.json');
   const state = { maximized: true, bounds: { height: 700, width: 1000, y: 2, x: 1 } };
   const memory = createWindowMemory({ file, write: writeFile });

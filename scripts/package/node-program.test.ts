@@ -8,7 +8,7 @@ import { copyNodeProgram, writeNodeManifest } from './node-program.mjs';
 
 test('a node that lies beside the built program comes into its packages', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'quendle-relay-'));
-  onTestFinished(() => rm(folder, { recursive: true }));
+  onTestFinished(() => rm(folder, { recursive: true, maxRetries: 5 }));
   const place = join(folder, 'dist/artifacts/wirrel/win32-x64/wirrel');
   await mkdir(place, { recursive: true });
   await writeFile(join(place, 'wirrel-node.exe'), 'node');

@@ -10,7 +10,7 @@ const root = resolve(import.meta.dirname, '../..');
 
 test('the packages of a version have the same bytes wherever they are made, in any folder and time zone', () => {
   const top = mkdtempSync(join(tmpdir(), 'quendle-same-'));
-  onTestFinished(() => rmSync(top, { recursive: true }));
+  onTestFinished(() => rmSync(top, { recursive: true, maxRetries: 5 }));
   const elsewhere = join(top, 'a checkout');
   const list = ['ls-files', '-z', '--cached', '--others', '--exclude-standard'];
   const sources = execFileSync('git', list, { cwd: root, encoding: 'utf8' }).split('\0').filter(Boolean);

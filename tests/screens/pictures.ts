@@ -26,7 +26,7 @@ async function takeIn(ada: Ada, { theme, width, height, text }: (typeof VIEWS)[n
   await send('Emulation.clearDeviceMetricsOverride');
 }
 
-await rm(FOLDER, { recursive: true, force: true });
+await rm(FOLDER, { recursive: true, force: true, maxRetries: 5 });
 await mkdir(FOLDER, { recursive: true });
 const rows: string[] = [];
 await walkScreens(async (name, ada) => {

@@ -16,7 +16,7 @@ test('the shipped page shows after a restart too, with a service worker and a li
   await new Promise<void>((resolve) => void site.listen(0, '127.0.0.1', resolve));
   onTestFinished(async () => {
     site.close();
-    await rm(profile, { recursive: true, force: true });
+    await rm(profile, { recursive: true, force: true, maxRetries: 5 });
   });
   const origin = `http://localhost:${(site.address() as AddressInfo).port}`;
   const start = () =>

@@ -13,7 +13,7 @@ let profile: string;
 beforeEach(async () => {
   profile = await mkdtemp(join(tmpdir(), 'quendle-relay-'));
 });
-afterEach(() => rm(profile, { recursive: true }));
+afterEach(() => rm(profile, { recursive: true, maxRetries: 5 }));
 
 /** A keyring that seals a text by turning it around. */
 function createKeyring() {

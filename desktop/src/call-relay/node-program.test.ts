@@ -11,7 +11,7 @@ let folder: string;
 beforeEach(async () => {
   folder = await mkdtemp(join(tmpdir(), 'quendle-relay-'));
 });
-afterEach(() => rm(folder, { recursive: true }));
+afterEach(() => rm(folder, { recursive: true, maxRetries: 5 }));
 
 const filesWith = (manifest: object | null) => ({
   read: async () => manifest && new TextEncoder().encode(JSON.stringify(manifest)),

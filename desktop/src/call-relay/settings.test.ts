@@ -10,7 +10,7 @@ let profile: string;
 beforeEach(async () => {
   profile = await mkdtemp(join(tmpdir(), 'quendle-relay-'));
 });
-afterEach(() => rm(profile, { recursive: true }));
+afterEach(() => rm(profile, { recursive: true, maxRetries: 5 }));
 
 test('settings stay, and a file that cannot be used counts as none', async () => {
   const file = join(profile, 'call-relay', 'settings.json');

@@ -13,7 +13,7 @@ const stroke = (points: unknown = POINTS) => ({ points, color: '#FF0000', alpha:
 
 async function open() {
   const parent = await mkdtemp(join(tmpdir(), 'quendle-marks-'));
-  onTestFinished(() => rm(parent, { recursive: true, force: true }));
+  onTestFinished(() => rm(parent, { recursive: true, force: true, maxRetries: 5 }));
   const folder = join(parent, 'state', 'quendle');
   const marks = createCompositorMarks(folder);
   onTestFinished(marks.stop);

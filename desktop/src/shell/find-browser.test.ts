@@ -7,7 +7,7 @@ import { findBrowser, missingBrowser } from './find-browser.mjs';
 /** A computer with these commands. A snap's command leads to a program named "snap", or is a script that hands over to one. */
 function createComputer(commands: Readonly<Record<string, 'program' | 'snap' | 'script'>>) {
   const top = mkdtempSync(join(tmpdir(), 'quendle-engines-'));
-  onTestFinished(() => rmSync(top, { recursive: true }));
+  onTestFinished(() => rmSync(top, { recursive: true, maxRetries: 5 }));
   const bin = join(top, 'bin');
   mkdirSync(bin);
   writeFileSync(join(top, 'snap'), '', { mode: 0o755 });

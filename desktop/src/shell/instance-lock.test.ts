@@ -27,7 +27,7 @@ beforeEach(async () => {
 });
 afterEach(async () => {
   for (const lock of locks) await lock.release();
-  await rm(root, { recursive: true });
+  await rm(root, { recursive: true, maxRetries: 5 });
 });
 
 /** A process that holds the lock and does `script` with its socket, until it is killed or ends. */

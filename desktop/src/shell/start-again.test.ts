@@ -6,7 +6,7 @@ import { startAgain } from './start-again.ts';
 
 test('a new version that neither opens a window nor ends gives way to the installed one, and is gone by then', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'start-again-'));
-  onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }));
   const program = (name: string, script: string) => {
     const path = join(folder, name);
     writeFileSync(path, `#!/bin/sh\ncd '${folder}'\n${script}\n`, { mode: 0o755 });

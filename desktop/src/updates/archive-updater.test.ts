@@ -30,7 +30,7 @@ beforeEach(() => {
   mkdirSync(join(installed, 'resources'), { recursive: true });
   setVersion(installed, '0.1.207');
 });
-afterEach(() => rmSync(top, { recursive: true }));
+afterEach(() => rmSync(top, { recursive: true, maxRetries: 5 }));
 
 const setVersion = (folder: string, version: string) =>
   writeFileSync(join(folder, 'resources/app.json'), JSON.stringify({ version }));
@@ -43,7 +43,7 @@ function archiveOf(...names: string[]): Buffer {
   }
   execFileSync('tar', ['-czf', join(folder, 'it.tar.gz'), '-C', folder, ...readdirSync(folder)]);
   const archive = readFileSync(join(folder, 'it.tar.gz'));
-  rmSync(folder, { recursive: true });
+  rmSync(folder, { recursive: true, maxRetries: 5 });
   return archive;
 }
 const WHOLE = ['Quendle-linux-x64/quendle', 'Quendle-linux-x64/resources/app.json'];
@@ -117,7 +117,7 @@ test('an update is unpacked beside the program, and runs when the person restart
 
   // another profile was quicker
   setVersion(installed, '0.1.208');
-  rmSync(join(top, copy), { recursive: true });
+  rmSync(join(top, copy), { recursive: true, maxRetries: 5 });
   expect(await updater.install()).toBe(true);
   expect(restarts[1]).toBeUndefined();
   // the unpacked copy is gone and was not installed, so it is fetched anew

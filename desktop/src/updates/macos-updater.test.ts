@@ -13,7 +13,7 @@ const REQUIREMENT = 'identifier "quendle" and anchor apple generic';
 async function start(change = {}) {
   const offer = { offered: '0.1.208', url: '/Quendle.zip', signed: true, version: '0.1.208', ...change };
   const top = mkdtempSync(join(tmpdir(), 'quendle-bundle-'));
-  onTestFinished(() => rmSync(top, { recursive: true }));
+  onTestFinished(() => rmSync(top, { recursive: true, maxRetries: 5 }));
   const bundle = join(top, 'Quendle.app');
   mkdirSync(bundle);
   writeFileSync(join(bundle, 'version'), '0.1.207');

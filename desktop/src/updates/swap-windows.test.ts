@@ -6,7 +6,7 @@ import { prepareSwap, SWAP } from './swap-windows.ts';
 
 test('the script that swaps the folders learns of them by its parameters only', async () => {
   const top = mkdtempSync(join(tmpdir(), 'quendle-swap-'));
-  onTestFinished(() => rmSync(top, { recursive: true }));
+  onTestFinished(() => rmSync(top, { recursive: true, maxRetries: 5 }));
   const installed = join(top, 'My "Quendle"; $(calc)');
   mkdirSync(`${installed}.previous/resources`, { recursive: true });
   const staged = join(`${installed}.update-0.1.208.ab`, 'Quendle-win32-x64');

@@ -45,7 +45,7 @@ beforeEach(() => {
 afterEach(() => {
   movesLeft = Number.POSITIVE_INFINITY;
   foreign.clear();
-  rmSync(top, { recursive: true });
+  rmSync(top, { recursive: true, maxRetries: 5 });
 });
 
 function fill(folder: string, version: string): void {

@@ -89,7 +89,7 @@ async function play(seed: number): Promise<void> {
   const below = (most: number) => Math.floor(random() * most);
   const pick = <T>(all: readonly T[]) => all[below(all.length)] as T;
   const top = mkdtempSync(join(tmpdir(), 'quendle-random-'));
-  onTestFinished(() => rmSync(top, { recursive: true, force: true }));
+  onTestFinished(() => rmSync(top, { recursive: true, force: true, maxRetries: 5 }));
   const installed = join(top, 'Quendle');
   fill(installed, OLDEST);
   const read = (name: string) => readFileSync(join(installed, name), 'utf8');

@@ -175,7 +175,7 @@ test('a gateway without a NAT-PMP service counts as refusing, and a silent one i
 
 test('the command checks its arguments before it asks a gateway', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'quendle-mapping-'));
-  onTestFinished(() => rm(folder, { recursive: true }));
+  onTestFinished(() => rm(folder, { recursive: true, maxRetries: 5 }));
   const file = join(folder, 'owner.json');
   vi.spyOn(console, 'error').mockImplementation(() => {});
   const said: object[] = [];

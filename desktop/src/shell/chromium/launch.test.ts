@@ -15,7 +15,7 @@ test.runIf(process.platform === 'linux')(
   'an engine that hangs is ended when its program was, so that the next program can open the profile',
   async () => {
     const folder = mkdtempSync(join(tmpdir(), 'earlier-run-'));
-    onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
+    onTestFinished(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }));
     const engine = spawn(process.execPath, ['-e', 'setInterval(() => {}, 1000)', '--', `--user-data-dir=${folder}`]);
     onTestFinished(() => void engine.kill('SIGKILL'));
     const ended = once(engine, 'exit');

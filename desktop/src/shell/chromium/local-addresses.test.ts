@@ -25,7 +25,7 @@ async function check(extraFlags: readonly string[]): Promise<void> {
     await confirmHiddenAddresses({ session: engine.connection.session(sessionId), closed: false });
   } finally {
     await engine.close();
-    await rm(folder, { recursive: true, force: true });
+    await rm(folder, { recursive: true, force: true, maxRetries: 5 });
   }
 }
 

@@ -10,7 +10,7 @@ beforeEach(async () => {
 });
 afterEach(async () => {
   vi.unstubAllEnvs();
-  await rm(folder, { recursive: true });
+  await rm(folder, { recursive: true, maxRetries: 5 });
 });
 
 test('the computer stays awake until the caller lets go, and a system without the program for that is no failure', async () => {

@@ -11,7 +11,7 @@ const run = promisify(execFile);
 
 function newFolder(): string {
   const folder = mkdtempSync(join(tmpdir(), 'quendle-menu-'));
-  onTestFinished(() => rmSync(folder, { recursive: true }));
+  onTestFinished(() => rmSync(folder, { recursive: true, maxRetries: 5 }));
   return folder;
 }
 
