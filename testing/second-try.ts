@@ -2,7 +2,7 @@ import { rm } from 'node:fs/promises';
 import { beforeEach } from 'vitest';
 import { startedPrograms } from './started-programs.ts';
 
-/** The second try finds nothing that the first one has left: a person with the same profile would be in the middle of it. */
+/** Ends the programs of a test's first try, and removes their profiles: the people of the second try would go on in the middle of it. */
 beforeEach(async ({ task }) => {
   const earlier = startedPrograms.splice(0);
   if (!task.result?.retryCount) return;

@@ -45,8 +45,8 @@ interface Schema extends DBSchema {
 type Opening = {
   readonly size: number;
   readonly openedAt: number;
-  /** The members in whose messages the person has opened the file: one, or a list. */
-  readonly sender?: string | readonly (string | undefined)[] | undefined;
+  /** The members in whose messages the person has opened the file. A board's file has none. */
+  readonly senders: readonly (string | undefined)[];
 };
 
 const STORES = ['envelopes', 'openings'] as const;
@@ -99,7 +99,7 @@ export function createKeptFileStore({ clock, databaseName, ...needs }: KeptFileN
     }
     changes.push(
       envelopes.put(envelope, key),
-      openings.put({ size: envelope.size, openedAt: clock.nowMs(), sender }, key),
+      openings.put({ size: envelope.size, openedAt: clock.nowMs(), senders: [sender] }, key),
     );
     await Promise.all(changes);
   }
@@ -119,9 +119,9 @@ export function createKeptFileStore({ clock, databaseName, ...needs }: KeptFileN
   async function noteOpening(key: string[], sender?: string): Promise<void> {
     const { turn, openings } = await begin();
     const known = await openings.get(key);
-    const senders = sendersOf(known);
+    const senders = new Set(known?.senders);
     if (sender !== undefined) senders.add(sender);
-    const opening = known && { ...known, openedAt: clock.nowMs(), sender: [...senders] };
+    const opening = known && { ...known, openedAt: clock.nowMs(), senders: [...senders] };
     await Promise.all([opening && openings.put(opening, key), turn.done]);
   }
 
@@ -149,12 +149,11 @@ export function createKeptFileStore({ clock, databaseName, ...needs }: KeptFileN
           const key = [...place, hash];
           const { turn, envelopes, openings } = await begin();
           const known = await openings.get(key);
-          const senders = sendersOf(known);
+          const others = known?.senders.filter((each) => each !== sender) ?? [];
+          const isSenders = known !== undefined && others.length < known.senders.length;
           const changes: Promise<unknown>[] = [turn.done];
-          if (known && senders.delete(sender)) {
-            if (senders.size > 0) changes.push(openings.put({ ...known, sender: [...senders] }, key));
-            else changes.push(envelopes.delete(key), openings.delete(key));
-          }
+          if (isSenders && others.length > 0) changes.push(openings.put({ ...known, senders: others }, key));
+          else if (isSenders) changes.push(envelopes.delete(key), openings.delete(key));
           await Promise.all(changes);
         }),
     }),
@@ -166,5 +165,3 @@ export function createKeptFileStore({ clock, databaseName, ...needs }: KeptFileN
       }),
   };
 }
-
-const sendersOf = (known: Opening | undefined): Set<string | undefined> => new Set(known ? [known.sender].flat() : []);

@@ -27,8 +27,8 @@ export const readUploadRecords = (store: PersonStore, roomId: string): readonly 
   readRecord(store, keyOf(roomId), readUploads) ?? [];
 
 /**
- * Never throws: the file is on its server, whether or not that can be noted. `device` is the public key that has uploaded it; without it,
- * the present one has.
+ * Never throws: the file is on its server, whether or not that can be noted. `device` is the public key that has uploaded it, by default the
+ * device's present one.
  */
 export function recordUpload(
   store: PersonStore,

@@ -10,7 +10,7 @@ export type DoorState = {
   readonly title: string;
   /** They made the room, or have been there, on any of their devices. */
   readonly past: 'made' | 'visited' | null;
-  /** They made the room on another device, and this one has to be let in. */
+  /** Who can let the person in who made the room on another device. Null for all others. */
   readonly letsMakerIn: LetsMakerIn | null;
   readonly way: WayIn;
   readonly byNameAlone: boolean;
